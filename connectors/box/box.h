@@ -72,8 +72,27 @@ class Box : public OAuthService {
                   _FS_FILE_V2* record);
   AERROR DeleteItem(const char* name, bool is_folder, const _FS_FILE_V2* record);
 
+  // These make a new version of the file `id`, or without one a new file.
+  AERROR Store(const std::string& parent, const std::string& id,
+               const std::shared_ptr<_FS_HANDLE>& handle, ICacheIO* source, _FS_FILE_V2* record,
+               _CURLRTN& answer);
   AERROR PostContent(const std::string& parent, const std::string& id, _UPLOADCTX& content,
                      _FS_FILE_V2* record, _CURLRTN& answer);
+  static AERROR TakeStored(const JsonObject& answer, const std::string& id, _FS_FILE_V2* record);
+
+  // large_upload.cpp
+  struct UploadSession {
+    std::string part_url;
+    std::string list_url;
+    std::string commit_url;
+    long long part_size = 0;
+  };
+  AERROR UploadInParts(const std::string& parent, const std::string& id,
+                       std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source, _FS_FILE_V2* record,
+                       _CURLRTN& answer);
+  AERROR OpenSession(const std::string& parent, const std::string& id, const _FS_FILE_V2& record,
+                     UploadSession& session, _CURLRTN& answer);
+  AERROR FindPart(const UploadSession& session, long long index, JsonObject& part);
 
   AERROR SkipToNow();
   AERROR ReadChanges(ChangeReport& report);

@@ -5,6 +5,8 @@
 namespace BOX {
 namespace {
 
+constexpr long long kLargestRequest = 50'000'000;
+
 // Box answers 202 while a file that has just been uploaded is not ready yet.
 using ReadBackoff = BackoffOn<http::kAccepted, http::kTooManyRequests, http::kServiceUnavailable>;
 
@@ -59,21 +61,35 @@ AERROR Box::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICach
   const ExplainRefusals explain(msg);
   if (!source || !record) return AERROR::INVALID_PARAMETER;
   const std::string folder = parent ? parent : kInfo.root_id;
-  _UPLOADCTX content(std::move(handle), source, 0, record->size);
   _CURLRTN answer;
   if (!record->id.empty()) {
-    const AERROR result = PostContent(folder, record->id, content, record, answer);
+    const AERROR result = Store(folder, record->id, handle, source, record, answer);
     // A file that was deleted elsewhere while it was edited here is created anew.
     if (answer.status != http::kNotFound) return result;
   }
-  const AERROR result = PostContent(folder, "", content, record, answer);
+  const AERROR result = Store(folder, "", handle, source, record, answer);
   if (result == AERROR::SUCCESS) tracker_.shown().Placed(folder, *record);
   if (ErrorTextAt(answer, "code") != "item_name_in_use") return result;
   record->id = ConflictingFile(answer);
   return AERROR::ALREADY_EXISTS;
 }
 
-// Makes a new version of the file `id`, or without one a new file.
+AERROR Box::Store(const std::string& parent, const std::string& id,
+                  const std::shared_ptr<_FS_HANDLE>& handle, ICacheIO* source, _FS_FILE_V2* record,
+                  _CURLRTN& answer) {
+  if (record->size > kLargestRequest)
+    return UploadInParts(parent, id, handle, source, record, answer);
+  _UPLOADCTX content(handle, source, 0, record->size);
+  return PostContent(parent, id, content, record, answer);
+}
+
+AERROR Box::TakeStored(const JsonObject& answer, const std::string& id, _FS_FILE_V2* record) {
+  const std::string name = record->name;
+  if (!FillData(answer["entries"][0], record)) return AERROR::FAILED;
+  if (!id.empty()) record->name = name;  // a rename elsewhere comes as an event of its own
+  return AERROR::SUCCESS;
+}
+
 AERROR Box::PostContent(const std::string& parent, const std::string& id, _UPLOADCTX& content,
                         _FS_FILE_V2* record, _CURLRTN& answer) {
   const std::string name = record->name;
@@ -89,11 +105,7 @@ AERROR Box::PostContent(const std::string& parent, const std::string& id, _UPLOA
     curl.BindHandle(content.handle());
     return curl.PerformPost({});
   };
-  const auto read = [&](const JsonObject& stored) {
-    if (!FillData(stored["entries"][0], record)) return AERROR::FAILED;
-    if (!id.empty()) record->name = name;  // a rename elsewhere comes as an event of its own
-    return AERROR::SUCCESS;
-  };
+  const auto read = [&](const JsonObject& stored) { return TakeStored(stored, id, record); };
   return Query("Upload", send, OnJson(read), {}, {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}},
                &answer);
 }

@@ -121,6 +121,25 @@ TEST_F(BoxTest, UploadsKeepToTheSpeedLimit) {
   EXPECT_GT(std::chrono::steady_clock::now() - begun, 1500ms);
 }
 
+// And over a line that keeps breaking.
+TEST_F(BoxTest, ALargeFileGoesUpInParts) {
+  Item file = Named("f");
+  for (const size_t size : {8 * fake::Box::kPartSize, 8 * fake::Box::kPartSize + 1}) {
+    for (int part = 1; part < 7; ++part) {
+      service().Script({"PUT", "upload_sessions", part},
+                       part % 2 ? Fault::LostAnswer() : Fault::Drop());
+    }
+    const std::string data = test::RandomBytes(size, size);
+    ASSERT_EQ(drive().Upload(root_, &file, data), AERROR::SUCCESS);
+    EXPECT_TRUE(tree().ContentOf("f") == data);
+    EXPECT_EQ(file.size, std::ssize(data));
+  }
+  Item taken = Named("f");
+  EXPECT_EQ(drive().Upload(root_, &taken, std::string(fake::Box::kLargestRequest + 1, 'x')),
+            AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(taken.id, file.id);
+}
+
 TEST_F(BoxTest, AFileDeletedElsewhereIsUploadedAnew) {
   Item file = drive().Put(root_, "f", "first");
   tree().RemovePath("f");

@@ -1,5 +1,9 @@
 #include "connectors/box/tests/fake_box.h"
 
+#include <cstring>
+
+#include "common/crypto.h"
+
 namespace fake {
 namespace {
 
@@ -33,6 +37,10 @@ Value AsAskedFor(const Request& request, Value item) {
     if (wanted.find("," + member + ",") == wanted.npos) item.removeMember(member);
   }
   return item;
+}
+
+std::string DigestOf(const std::string& bytes) {
+  return "sha=" + Base64Encode(HexDecode(Sha1(bytes)).value());
 }
 
 void SetTime(const Value& text, std::time_t& time) {
@@ -93,6 +101,15 @@ Box::Box() : Service({"box_api", "box_upload"}, "0", Tree::Names::kAnyCapitals) 
   Route("OPTIONS", "/2.0/files/content{*}", this, &Box::CheckUpload);
   Route("POST", "/api/2.0/files/content", this, &Box::Upload);
   Route("POST", "/api/2.0/files/{}/content", this, &Box::Upload);
+  Route("POST", "/api/2.0/files/upload_sessions", this, &Box::OpenSession);
+  Route("POST", "/api/2.0/files/{}/upload_sessions", this, &Box::OpenSession);
+  Route("PUT", "/api/2.0/files/upload_sessions/{}", this, &Box::UploadPart);
+  Route("POST", "/api/2.0/files/upload_sessions/{}/commit", this, &Box::Commit);
+  Route("GET", "/api/2.0/files/upload_sessions/{}/parts", [this](const Request& request) {
+    const Value& parts = sessions_.at(request.args[0]).parts;
+    const Json::ArrayIndex first = request.Number("offset");
+    return Response::Json(Object({{"entries", Array({parts.get(first, Value())})}}));
+  });
 }
 
 Item Box::Need(const std::string& collection, const std::string& id) const {
@@ -190,6 +207,7 @@ Response Box::Upload(const Request& request) {
   if (parts.size() != 2 || parts[0].name != "attributes") {
     return Error(400, "metadata_after_file_contents");
   }
+  if (parts[1].content.size() > kLargestRequest) return Error(413, "request_entity_too_large");
   const Value attributes = Parse(parts[0].content);
   Item file;
   if (request.args.empty()) {
@@ -199,6 +217,65 @@ Response Box::Upload(const Request& request) {
   } else {
     file = tree().Write(Need("files", request.args[0]).id, std::move(parts[1].content));
   }
+  return Response::Json(Object({{"total_count", 1}, {"entries", Array({Describe(file)})}}), 201);
+}
+
+Response Box::OpenSession(const Request& request) {
+  const Value body = request.BodyJson();
+  Session session = {.size = body["file_size"].asUInt64()};
+  if (session.size < 20'000'000) return Error(400, "file_size_too_small");
+  if (request.args.empty()) {
+    session.parent = body["folder_id"].asString();
+    session.name = body["file_name"].asString();
+    CheckFree(session.parent, session.name, "");
+  } else {
+    session.id = Need("files", request.args[0]).id;
+  }
+  const std::string id = tree().NewId();
+  const std::string url = request.origin + "/api/2.0/files/upload_sessions/" + id;
+  sessions_[id] = session;
+  return Response::Json(Object({{"id", id},
+                                {"part_size", kPartSize},
+                                {"session_endpoints", Object({{"upload_part", url},
+                                                              {"list_parts", url + "/parts"},
+                                                              {"commit", url + "/commit"}})}}),
+                        201);
+}
+
+Response Box::UploadPart(const Request& request) {
+  Session& session = sessions_.at(request.args[0]);
+  const size_t offset = std::stoull(request.Header("Content-Range").substr(strlen("bytes ")));
+  if (offset < session.content.size()) return Error(409, "range_overlaps_existing_part");
+  const size_t size = std::min(kPartSize, session.size - offset);
+  if (request.Header("Content-Range") != "bytes " + std::to_string(offset) + "-" +
+                                             std::to_string(offset + size - 1) + "/" +
+                                             std::to_string(session.size) ||
+      offset != session.content.size() || request.body.size() != size) {
+    return Error(416, "invalid_range");
+  }
+  if (request.Header("Digest") != DigestOf(request.body)) return Error(412, "bad_digest");
+  session.content += request.body;
+  const Value part = Object({{"part_id", tree().NewId()},
+                             {"offset", offset},
+                             {"size", size},
+                             {"sha1", Sha1(request.body)}});
+  session.parts.append(part);
+  return Response::Json(Object({{"part", part}}));
+}
+
+Response Box::Commit(const Request& request) {
+  Session& session = sessions_.at(request.args[0]);
+  if (request.Header("Digest") != DigestOf(session.content)) return Error(412, "bad_digest");
+  if (ToText(request.BodyJson()["parts"]) != ToText(session.parts) ||
+      session.content.size() != session.size) {
+    return Error(400, "bad_request");
+  }
+  if (!std::exchange(session.is_ready, true)) return Response{202}.With("Retry-After", "1");
+  if (session.id.empty()) CheckFree(session.parent, session.name, "");
+  const Item file = session.id.empty()
+                        ? tree().AddFile(session.parent, session.name, session.content)
+                        : tree().Write(Need("files", session.id).id, session.content);
+  sessions_.erase(request.args[0]);
   return Response::Json(Object({{"total_count", 1}, {"entries", Array({Describe(file)})}}), 201);
 }
 

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <map>
+#include <string>
+
 #include "connectors/tests/fake/service.h"
 
 namespace fake {
@@ -7,9 +10,21 @@ namespace fake {
 // Box's API 2.0. A file whose `extra["type"]` is "web_link" is listed as one.
 class Box : public Service {
  public:
+  static constexpr size_t kLargestRequest = 50'000'000;
+  static constexpr size_t kPartSize = 8 << 20;
+
   Box();
 
  private:
+  struct Session {
+    std::string id;  // of the file that gets a new version
+    std::string parent, name;
+    size_t size = 0;
+    std::string content = {};
+    Value parts = Array();
+    bool is_ready = false;  // The first who commits must come again.
+  };
+
   Item Need(const std::string& collection, const std::string& id) const;
   void CheckFree(const std::string& parent, const std::string& name, const std::string& id) const;
   Value Describe(const Item& item) const;
@@ -21,8 +36,13 @@ class Box : public Service {
   Response Delete(const Request& request);
   Response CheckUpload(const Request& request);
   Response Upload(const Request& request);
+  Response OpenSession(const Request& request);
+  Response UploadPart(const Request& request);
+  Response Commit(const Request& request);
   Response Events(const Request& request);
   Response LongPoll(const Request& request);
+
+  std::map<std::string, Session> sessions_;
 };
 
 }  // namespace fake
