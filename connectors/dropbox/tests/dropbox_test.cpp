@@ -171,6 +171,15 @@ TEST_F(DropboxTest, ARefusalsReasonDecides) {
   }
 }
 
+TEST_F(DropboxTest, AFullAccountIsToldInWords) {
+  service().Script({.path = "finish"},
+                   Fault::Answer({409, {}, R"({"error_summary":"path/insufficient_space/..",
+                       "error":{".tag":"path","path":{".tag":"insufficient_space"}}})"}));
+  Item file = Named("f");
+  EXPECT_NE(drive().Upload(root_, &file, "data"), AERROR::SUCCESS);
+  EXPECT_EQ(drive().message(), "There is no space left in this Dropbox.");
+}
+
 TEST_F(DropboxTest, AMissingPermissionIsNoExpiredSignIn) {
   Item file = drive().Put(root_, "f", "data");
   const char* missing =
