@@ -116,6 +116,8 @@ struct IFileSystem_V2 : IFileSystem_V1 {
   // Shows the connector's storage from `root_id` down (null: from the connector's own root).
   // FS_ALREADY_AUTHORIZED when a connector of that pid is registered.
   virtual AERROR AddProtocol(std::shared_ptr<IProtocol_V2> connector, const char* root_id) = 0;
+  // Lists the root in the background, so that the first program to look has no wait.
+  virtual void ListAhead() = 0;
   // Passes the tokens and the "password" of `json` on to the connector whose pid is `name`.
   // PATH_NOT_FOUND without such a connector, else always NOT_SUPPORTED.
   virtual AERROR UpdateProtocolInfo(const char* name, const char* json) = 0;

@@ -19,6 +19,7 @@
 #include "filesystem/serverops/server_return.h"
 #include "filesystem/serverops/taken_names.h"
 #include "filesystem/tree/file.h"
+#include "filesystem/tree/tree_context.h"
 
 namespace {
 
@@ -184,6 +185,12 @@ AERROR FileSystem::AddProtocol(std::shared_ptr<IProtocol_V2> connector, const ch
   if (INotifier* notifier = notifier_) notifier->ChangeNotify(NE_UPDATEDIR, "");
   quota_monitor_.Start();
   return AERROR::SUCCESS;
+}
+
+void FileSystem::ListAhead() {
+  for (const auto protocols = GetProtocols(); const _FS_PROTOCOL& protocol : *protocols) {
+    protocol.root->tree().list_ahead.ListRoot(*protocol.root);
+  }
 }
 
 AERROR FileSystem::UpdateProtocolInfo(const char* name, const char* json) {

@@ -58,6 +58,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   int GetProtocolCount() override;
   AERROR GetProtocol(int index, std::shared_ptr<IProtocol_V2>& out) override;
   AERROR AddProtocol(std::shared_ptr<IProtocol_V2> connector, const char* root_id) override;
+  void ListAhead() override;
   AERROR UpdateProtocolInfo(const char* name, const char* json) override;
 
   // From a path to its node. SUCCESS comes with a node. FILE_NOT_FOUND: the name is missing;

@@ -70,7 +70,8 @@ void FolderListing::End(AERROR result) {
     slept_before_ = job->slept_before();
     failed_ = result != AERROR::SUCCESS;
     slow_ = !failed_ && platform::Now() - job->asked_at() >= kRelistPatience;
-    if (!failed_ || only_here) listed_ = ever_listed_ = true;
+    if (!failed_ || only_here) listed_ = true;
+    seen_ |= listed_ && (job->awaited || job->reason == Reason::kWanted);
     if (listed_ && folder_.GetState() == FILE_STATE::NEW) folder_.SetState(FILE_STATE::NORMAL);
   }
   changed_.notify_all();
@@ -83,7 +84,10 @@ void FolderListing::End(AERROR result) {
 AERROR FolderListing::Fetch(bool force) {
   const auto self = folder_.Self();
   std::unique_lock lock(lock_);
+  // Nobody is to be surprised by what was listed long before he first looked.
+  if (!seen_ && IsOlderThan(milliseconds(folder_.GetConfig().fetchsync))) listed_ = false;
   if (listed_ && !force) {
+    seen_ = true;
     RelistIfDue(lock);
     return AERROR::SUCCESS;
   }
@@ -110,13 +114,17 @@ AERROR FolderListing::Fetch(bool force) {
 
 void FolderListing::RelistIfDue(Lock& lock) {
   if (closing_ || job_ || uploads_ > 0) return;
-  const auto age = platform::Now() - time_;
-  if (age >= milliseconds(folder_.GetConfig().fetchsync) && (failed_ || owed_)) {
+  const milliseconds fetch_sync(folder_.GetConfig().fetchsync);
+  if (platform::Now() - time_ >= fetch_sync && (failed_ || owed_)) {
     StartListing(lock, owed_ ? Reason::kOwed : Reason::kBackground);
-  } else if (age >= MaxAge() && (!folder_.HearsOfChanges() || HasSleptSince())) {
+  } else if (IsOlderThan(MaxAge())) {
     const bool follows_closely = folder_.HasDriveFeature(FF_NO_DELAYED_LISTING);
     StartListing(lock, follows_closely ? Reason::kWanted : Reason::kBackground);
   }
+}
+
+bool FolderListing::IsOlderThan(milliseconds age) const {
+  return platform::Now() - time_ >= age && (!folder_.HearsOfChanges() || HasSleptSince());
 }
 
 // Then what the service reports may take minutes to come: its connection has died in the sleep, and
@@ -167,15 +175,19 @@ void FolderListing::Refresh() {
   }
 }
 
-bool FolderListing::ListAheadOfWalk() {
-  const bool follows_closely =
-      folder_.HasDriveFeature(FF_NO_DELAYED_LISTING) && !folder_.HearsOfChanges();
+bool FolderListing::ListAhead() {
+  const bool follows_closely = folder_.HasDriveFeature(FF_NO_DELAYED_LISTING);
   const milliseconds max_age(folder_.GetConfig().fetchsync);
   std::unique_lock lock(lock_);
   if (closing_ || job_) return false;
-  if (listed_ && !(follows_closely && platform::Now() - time_ >= max_age)) return false;
+  if (listed_ && !((follows_closely || !seen_) && IsOlderThan(max_age))) return false;
   StartListing(lock, Reason::kAhead);
   return true;
+}
+
+void FolderListing::ReachedByWalk() {
+  std::lock_guard lock(lock_);
+  seen_ = true;
 }
 
 void FolderListing::Forget() {
@@ -201,7 +213,7 @@ void FolderListing::RelistIfOwed() {
 
 void FolderListing::MarkNewAndEmpty() {
   std::lock_guard lock(lock_);
-  listed_ = ever_listed_ = true;
+  listed_ = seen_ = true;
   time_ = platform::Now();
   slept_before_ = platform::TotalSleep();
 }
@@ -225,7 +237,7 @@ std::optional<FolderListing::Applying> FolderListing::BeginApplying(bool has_nam
   std::lock_guard lock(lock_);
   if (job_->obsolete || closing_) return std::nullopt;
   if (job_->complete) has_nameless_items_ = has_nameless_items;
-  return Applying{std::exchange(changed_meanwhile_, {}), ever_listed_};
+  return Applying{std::exchange(changed_meanwhile_, {}), seen_};
 }
 
 void FolderListing::SetHiddenTwins(std::vector<std::string> names) {

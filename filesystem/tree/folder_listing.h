@@ -30,8 +30,11 @@ class FolderListing {
   AERROR Fetch(bool force);
   // Lists again, in the background.
   void Refresh();
-  // Starts a listing that nobody waits for yet. False when the folder needs none.
-  bool ListAheadOfWalk();
+  // Starts a listing that nobody waits for yet. False when the folder needs none. It is good for
+  // `fetch_list_sync`: whoever looks into the folder later, as the first, has it listed anew.
+  bool ListAhead();
+  // But for a walk it is as new as the others.
+  void ReachedByWalk();
   // For a program that reads the folder, misses a name in it or asks for a file's time: when the
   // last listing is too old or has failed, gives the next a moment to end. True when it has.
   bool AwaitIfDue();
@@ -54,7 +57,7 @@ class FolderListing {
   void NoteChange(const std::string& key_or_id);
   struct Applying {
     std::unordered_set<std::string> changed_meanwhile;
-    bool announce = false;  // Programs may remember what was there, or missing.
+    bool announce = false;  // To programs that remember what was there.
   };
   // Nothing when its answer is no longer wanted. Hold the children lock.
   std::optional<Applying> BeginApplying(bool has_nameless_items);
@@ -96,6 +99,7 @@ class FolderListing {
   std::shared_ptr<FindFiles> StartListing(Lock& lock, ListingReason reason);
   bool AwaitListing(Lock& lock, std::shared_ptr<FindFiles> job, std::chrono::milliseconds limit);
   std::chrono::milliseconds MaxAge() const;
+  bool IsOlderThan(std::chrono::milliseconds age) const;
   bool HasSleptSince() const;
   void RelistIfDue(Lock& lock);
   bool AwaitRunning(Lock& lock);
@@ -116,9 +120,9 @@ class FolderListing {
   platform::TimePoint time_;                 // When the server answered the last listing.
   std::chrono::nanoseconds slept_before_{};  // The machine, until it was asked.
   bool listed_ = false;                      // The children are complete.
-  bool ever_listed_ = false;
-  bool failed_ = false;  // The last listing did.
-  bool slow_ = false;    // It took longer than programs wait.
+  bool seen_ = false;                        // Programs may remember what was there, or missing.
+  bool failed_ = false;                      // The last listing did.
+  bool slow_ = false;                        // It took longer than programs wait.
   bool owed_ = false;
   bool again_ = false;  // One was asked for that `job_` may be too old for.
   bool closing_ = false;

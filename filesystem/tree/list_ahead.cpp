@@ -42,7 +42,7 @@ void ListAhead::BeginRead(File& folder) {
       expanded_.clear();
       wanted_.clear();
     }
-    unread_.erase(folder.GetIno());
+    if (unread_.erase(folder.GetIno()) > 0) folder.listing().ReachedByWalk();
     const bool first_read = read_.insert(folder.GetIno()).second;
     if (!first_read || !parent || !read_.contains(parent->GetIno())) return;
     ++steps_;
@@ -62,6 +62,16 @@ void ListAhead::EndRead(File& folder) {
   std::lock_guard lock(mutex_);
   --readers_;
   last_read_ = platform::Now();
+}
+
+void ListAhead::ListRoot(File& root) {
+  {
+    std::lock_guard lock(mutex_);
+    ++running_;
+  }
+  if (root.listing().ListAhead()) return;
+  std::lock_guard lock(mutex_);
+  --running_;
 }
 
 void ListAhead::ListingEnded(File& folder, bool listed) {
@@ -100,7 +110,7 @@ void ListAhead::StartListings() {
     unread_.insert(folder->GetIno());
     ++running_;
     lock.unlock();
-    if (folder->listing().ListAheadOfWalk()) continue;
+    if (folder->listing().ListAhead()) continue;
     lock.lock();
     unread_.erase(folder->GetIno());
     --running_;

@@ -22,7 +22,9 @@ class ListAhead {
   // Around each directory read.
   void BeginRead(File& folder);
   void EndRead(File& folder);
-  // For each listing that FolderListing::ListAheadOfWalk has started.
+  // For the first program that looks into a new drive.
+  void ListRoot(File& root);
+  // For each listing that FolderListing::ListAhead has started.
   void ListingEnded(File& folder, bool listed);
 
  private:

@@ -95,7 +95,10 @@ int CMounter::AddProtocol(const std::string& remote_root) {
   if (result == AERROR::SUCCESS) {
     result = file_system_->AddProtocol(host_.connector(), remote_root.c_str());
   }
-  if (result == AERROR::SUCCESS) return ret_code::kSuccess;
+  if (result == AERROR::SUCCESS) {
+    file_system_->ListAhead();
+    return ret_code::kSuccess;
+  }
   // A volume without its storage would look like an empty drive.
   TS_LOG(ERROR, kLogService, "%s failed: %s(%d)", __func__, GetAERRORA(result), result);
   TryUnmount(true);

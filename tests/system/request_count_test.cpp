@@ -15,6 +15,9 @@ using Counts = std::map<std::string, int>;
 
 class RequestCount : public testing::Test {
  protected:
+  // However slow the machine is, nothing that was listed grows old.
+  RequestCount() { SetSetting("FILESYSTEM", "fetch_list_sync", "600000", "tsfs.ini"); }
+
   // By method, since the last call.
   Counts TakeRequests() {
     Counts counts;
@@ -53,12 +56,11 @@ TEST_F(RequestCount, NothingIsAskedTwice) {
                   "touch -d '1 hour ago' tree/*/file list/*")
                 .status,
             0);
-  // However slow the machine is, nothing that was listed grows old.
   SetSetting("FILESYSTEM", "fetch_file_info", "600000", "tsfs.ini");
-  SetSetting("FILESYSTEM", "fetch_list_sync", "600000", "tsfs.ini");
   service_.Mount(drive_);
 
-  // The sign-in's challenge and answer, the question for the quota, and the root.
+  // The sign-in's challenge and answer, the question for the quota, and the root, which is listed
+  // at the mount.
   ExpectCost("df .; ls", {{"PROPFIND", 4}});
   ExpectCost("ls -l list; ls -l list; ! ls list/missing", {{"PROPFIND", 1}});
   ExpectCost("ls -lR tree", {{"PROPFIND", 31}});

@@ -159,7 +159,7 @@ INSTANTIATE_FOR_KINDS(LargeListing, test::kPathIds, test::kReportsChanges);
 TEST_P(LargeListing, AWalkListsAheadSeveralAtOnceAndEachFolderOnce) {
   constexpr int kFolders = 60;
   for (int i = 0; i < kFolders; ++i) server->Put(string_format("top/%d/%d/file", i / 6, i), "x");
-  Mount();
+  Mount({.ini = "fetch_list_sync=0"});  // However long the walk takes.
   std::atomic<int> running = 0, most = 0;
   server->OnCall(Op::kList, [&](const test::Call&) {
     const int now = ++running;
@@ -218,6 +218,43 @@ TEST_P(LargeListing, AHugeFolderIsListedRelistedAndFollowed) {
   for (size_t i = 0; i < kFiles; ++i) server->Put(string_format("big/%zu", i + kFiles / 2), "new");
   EXPECT_EQ(drive->ExistsPath("/big/0"), AERROR::SUCCESS);
   EXPECT_EQ(Names(drive / "big").size(), kFiles * 3 / 2);
+}
+
+using FirstLook = test::DriveTest;
+INSTANTIATE_FOR_KINDS(FirstLook, test::kPathIds, test::kAsyncListing);
+
+TEST_P(FirstLook, FindsTheRootListedButNeverAsItWasLongAgo) {
+  const auto list_ahead = [&] {
+    const int before = server->Count(Op::kList);
+    Mount({.ini = "fetch_list_sync=600000\nfetch_list_async=36000000"});
+    server->SetReporting(false);
+    drive->ListAhead();
+    ASSERT_TRUE(Eventually([&] { return server->Count(Op::kList) == before + 1; }));
+    std::this_thread::sleep_for(200ms);  // Room for the answer.
+  };
+  server->Put("a", "text");
+  list_ahead();
+  EXPECT_THAT(Names(drive.path()), ElementsAre("a"));
+  EXPECT_EQ(server->Count(Op::kList), 1);
+  ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+
+  list_ahead();
+  server->Put("b", "text");
+  platform::AdvanceClockForTest(601s);
+  EXPECT_THAT(Names(drive.path()), ElementsAre("a", "b"));
+  EXPECT_EQ(server->Count(Op::kList), 3);
+}
+
+// Nobody has asked for anything yet.
+TEST_P(FirstLook, HearsNothingOfAnEarlierFailure) {
+  server->Put("a", "text");
+  Mount();
+  server->Fail(Op::kList, AERROR::TIMEDOUT, 1);
+  drive->ListAhead();
+  ASSERT_TRUE(Eventually([&] { return server->Count(Op::kList) == 1; }));
+  std::this_thread::sleep_for(200ms);  // Room for the answer.
+  EXPECT_THAT(Names(drive.path()), ElementsAre("a"));
+  EXPECT_EQ(drive.events().Failures(), "");
 }
 
 using Relisting = test::DriveTest;
