@@ -5,6 +5,7 @@
 
 #include "common/path.h"
 #include "platform/mounts.h"
+#include "platform/own_folder.h"
 
 namespace uninstall {
 
@@ -35,6 +36,10 @@ bool HoldsVolume(const std::string& path) {
   return std::ranges::any_of(platform::MountTable(), [&](const platform::MountEntry& volume) {
     return PathBelow(real, volume.path).has_value();
   });
+}
+
+bool IsOwnFolder(const std::string& path) {
+  return !HoldsVolume(path) && platform::OpenOwnFolder(path);  // A volume may not answer.
 }
 
 std::error_code RemoveAll(const std::string& path) {

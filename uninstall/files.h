@@ -18,6 +18,9 @@ Listing readDirNames(const std::string& path);
 // Whether a volume is mounted at `path` or below it. Its files are not the product's.
 bool HoldsVolume(const std::string& path);
 
+// Whether it is a folder of this user's, and no volume nor link.
+bool IsOwnFolder(const std::string& path);
+
 // A missing path is no error. Removes nothing of a folder that holds a volume.
 std::error_code RemoveAll(const std::string& path);
 

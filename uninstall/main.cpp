@@ -51,6 +51,7 @@ void Remove(const Product& product, const std::string& home) {
               .removeAll = std::bind_front(&DebianRunner::RemoveUserPath, &tools),
               .readDir = readDirNames,
               .exists = pathExists,
+              .isOwnFolder = IsOwnFolder,
               .readFile = ReadWholeFile,
               .sleep = [](std::chrono::milliseconds time) { std::this_thread::sleep_for(time); },
               .out = std::cout,

@@ -28,6 +28,7 @@ struct uninstaller {
   std::function<std::error_code(const std::string& path)> removeAll;
   std::function<Listing(const std::string& path)> readDir;
   std::function<bool(const std::string& path)> exists;
+  std::function<bool(const std::string& path)> isOwnFolder;
   std::function<std::optional<std::string>(const std::string& path)> readFile;
   std::function<void(std::chrono::milliseconds)> sleep;
   std::ostream& out;

@@ -73,8 +73,8 @@ std::vector<std::string> uninstaller::unsentFolders(const std::string& settings_
   }
   // Where a drive was off, a program has saved into the folder itself.
   for (const std::string& name : readDir("/Volumes").names) {
-    if (!name.ends_with("_" + user)) continue;
-    if (const std::string path = "/Volumes/" + name; holdsFiles(path)) found.push_back(path);
+    const std::string path = "/Volumes/" + name;
+    if (name.ends_with("_" + user) && isOwnFolder(path) && holdsFiles(path)) found.push_back(path);
   }
   return found;
 }

@@ -58,6 +58,8 @@ TEST(DebianTools, RemovalFollowsNoLinkAndEntersNoVolume) {
 
   const std::string inner = home / "settings/inner";
   ASSERT_EQ(mount((home / "work").c_str(), inner.c_str(), "", MS_BIND, nullptr), 0);
+  EXPECT_TRUE(IsOwnFolder(home / "work"));
+  EXPECT_FALSE(IsOwnFolder(inner));
   Recorder programs;
   DebianRunner tools(programs, Products()[0], home.path());
   for (const std::string& path : {home / "settings", inner, home / "alias/settings"}) {

@@ -71,6 +71,7 @@ class Removal : public testing::Test {
                   .removeAll = remove,
                   .readDir = [this](const std::string& path) { return List(path); },
                   .exists = [this](const std::string& path) { return files_.contains(path); },
+                  .isOwnFolder = [](const std::string& path) { return !path.ends_with("_jo_ann"); },
                   .readFile = [this](const std::string& path) { return Read(path); },
                   .sleep = [&](std::chrono::milliseconds time) { slept_ += time; },
                   .out = out,
@@ -178,7 +179,8 @@ TEST_F(Removal, FilesThatNoServerHasAreKeptAndNamed) {
   files_[kSettings + "/cache/Near/unsent/1.data"];
   for (const char* path :
        {"/home/.Tessara3/_cache_/Work/unsent/1.data", "/home/.Tessara3/_cache_/Idle/1",
-        "/big/ä/Far/unsent/1.data", "/Volumes/Work_ann/docs/a.txt", "/Volumes/Work_bob/b.txt"}) {
+        "/big/ä/Far/unsent/1.data", "/Volumes/Work_ann/docs/a.txt", "/Volumes/Work_bob/b.txt",
+        "/Volumes/Work_jo_ann/b.txt"}) {
     files_[path];
   }
   const std::string calls = Run(kTessara);
