@@ -60,6 +60,7 @@ AERROR WebDAV::Connect(IProtocolAuth*, const char* sign_in_json) {
 
 void WebDAV::ReadSignIn(const char* sign_in_json) {
   std::lock_guard lock(mutex_);
+  ++settings_.sign_in;
   const bool whole =
       ForEachFormValue(sign_in_json, [&](const std::string& name, JsonObject& entry) {
         const std::string value = TextValue(entry);
@@ -122,18 +123,50 @@ AERROR WebDAV::SignIn() {
 }
 
 void WebDAV::AddCommonHandlers(StatusHandlers& exact_handlers) {
-  exact_handlers.emplace(http::kUnauthorized, [this](_CURLRTN&) { return CheckSignIn(); });
+  exact_handlers.emplace(http::kUnauthorized,
+                         [this](_CURLRTN& answer) { return CheckSignIn(answer); });
 }
 
-AERROR WebDAV::CheckSignIn() {
-  const std::lock_guard one_at_a_time(sign_in_check_);
+bool WebDAV::IsOfEarlierSignIn(const _CURLRTN& refusal) const {
+  char* sign_in = nullptr;
+  curl_easy_getinfo(refusal.handle->GetCURL(), CURLINFO_PRIVATE, &sign_in);
+  const std::lock_guard lock(mutex_);
+  return reinterpret_cast<intptr_t>(sign_in) != settings_.sign_in;
+}
+
+AERROR WebDAV::CheckSignIn(const _CURLRTN& refusal) {
+  if (IsOfEarlierSignIn(refusal)) return AERROR::RETRY;
   if (sign_in_refused()) return AERROR::AUTH_FAILED;
+  const AERROR result = TrySignIn();
+  return IsOfEarlierSignIn(refusal) ? AERROR::RETRY : result;
+}
+
+AERROR WebDAV::TrySignIn() {
+  std::unique_lock lock(mutex_);
+  if (const std::shared_future<AERROR> other = sign_in_trial_; other.valid()) {
+    lock.unlock();
+    return other.get();
+  }
+  std::promise<AERROR> outcome;
+  sign_in_trial_ = outcome.get_future();
+  lock.unlock();
+
+  const AERROR result = AskForRoot();
+
+  lock.lock();
+  sign_in_trial_ = {};
+  outcome.set_value(result);
+  return result;
+}
+
+AERROR WebDAV::AskForRoot() {
   const auto ask = [&](CURLImpl& curl) {
     Multistatus root;
     return Propfind(curl, "", true, Depth::kItem, kItemProperties, &root);
   };
   const auto refused = [&](_CURLRTN& answer) {
-    return HasMoved(answer) ? AERROR::FAILED : RefuseSignIn();
+    if (HasMoved(answer)) return AERROR::FAILED;
+    return IsOfEarlierSignIn(answer) ? AERROR::RETRY : RefuseSignIn();
   };
   const AERROR result = Query<NoBackoff>(__func__, ask, {{http::k2xx, AERROR::ACCESS_DENIED}},
                                          {{http::kUnauthorized, refused}}, UnreachableServer());

@@ -26,6 +26,7 @@ void WebDAV::OnOption(const std::string& key, const std::string& value) {
   if (key == "user_agent") settings_.user_agent = value;
   if (key == "user") settings_.user = value;
   if (key == "password") settings_.password = value;
+  if (key == "user" || key == "password") ++settings_.sign_in;
 }
 
 void WebDAV::OnOptionField(const std::string& name, JsonObject& entry) {
@@ -48,6 +49,7 @@ void WebDAV::PrepareRequest(CURLImpl& curl) {
   curl_easy_setopt(easy, CURLOPT_HTTPAUTH, settings_.auth_schemes);
   curl_easy_setopt(easy, CURLOPT_USERNAME, settings_.user.c_str());
   curl_easy_setopt(easy, CURLOPT_PASSWORD, settings_.password.c_str());
+  curl_easy_setopt(easy, CURLOPT_PRIVATE, settings_.sign_in);
   if (!settings_.user_agent.empty()) {
     curl_easy_setopt(easy, CURLOPT_USERAGENT, settings_.user_agent.c_str());
   }

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <future>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -76,6 +77,7 @@ class WebDAV : public HttpConnector {
   struct Settings {
     Address address;
     std::string user, password;
+    intptr_t sign_in = 0;  // Counts them, and each request bears the number of its own.
     unsigned long auth_schemes = CURLAUTH_ANY;
     bool verify_certificate = true;
     bool old_ciphers = false;  // For a server whose handshake failed with the usual ones.
@@ -99,9 +101,12 @@ class WebDAV : public HttpConnector {
 
   void ReadSignIn(const char* sign_in_json);
   AERROR SignIn();
-  // What a 401 means: AUTH_FAILED, ACCESS_DENIED where only that item is kept from the user, or
-  // TIMEDOUT.
-  AERROR CheckSignIn();
+  // What a 401 means: AUTH_FAILED, ACCESS_DENIED where only that item is kept from the user,
+  // TIMEDOUT, or RETRY when there is a new password since.
+  AERROR CheckSignIn(const _CURLRTN& refusal);
+  bool IsOfEarlierSignIn(const _CURLRTN& refusal) const;
+  AERROR TrySignIn();
+  AERROR AskForRoot();
 
   enum class Depth { kItem = 0, kChildren = 1 };
   static constexpr char kItemProperties[] =
@@ -150,11 +155,12 @@ class WebDAV : public HttpConnector {
                   char** msg);
   _CURLRTN SendBare(CURLImpl& curl, const char* method, const std::string& id, bool folder);
 
-  mutable std::mutex mutex_;  // Guards the next two.
+  mutable std::mutex mutex_;  // Guards the next three.
   Settings settings_;
   std::chrono::steady_clock::time_point next_quota_request_;
+  // Each try with an old password counts, so all who are refused share one.
+  std::shared_future<AERROR> sign_in_trial_;
 
-  std::mutex sign_in_check_;  // Each try with an old password counts, so there is one at a time.
   TrueSizes true_sizes_;
   ListedTags listed_tags_;
   std::atomic<bool> sharepoint_ = false;

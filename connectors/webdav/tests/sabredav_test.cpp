@@ -53,6 +53,20 @@ TEST_F(SabreDav, AChangedPasswordLocksNobodyOut) {
   EXPECT_EQ(Connection(Drive("new")).Connect(), AERROR::SUCCESS);
 }
 
+TEST_F(SabreDav, AnUploadDuringWhichThePasswordChangesGoesUpWithTheNewOne) {
+  Connection c(Drive());
+  ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
+  Connection::Item file;
+  file.name = "f";
+  Transfer sending;
+  sending.on_piece = [&](long long) {
+    WriteFile(server_.state() / "password", "new");
+    return c->SetOpt("password", "new");
+  };
+  EXPECT_EQ(c.Upload(c.Root(), &file, "data", sending), AERROR::SUCCESS);
+  EXPECT_EQ(ReadFile(server_.folder() / "f"), "data");
+}
+
 TEST_F(SabreDav, WhatSomebodyReadsIsRenamedOnceHeHasDone) {
   Connection c(Drive());
   ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
