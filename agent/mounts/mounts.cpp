@@ -36,12 +36,8 @@ bool MountsAtStart(const Drive& drive, const UserInfo& user) {
 // What a drive that is mounted can be told anew.
 JsonObject SignInOf(const JsonObject& record) {
   JsonObject sign_in = TokensOf(record);
-  // A form has one of these, and every connector takes it as its password.
-  for (const char* secret : {"password", "api_key", "access_key", "application_key"}) {
-    const std::string path = std::string("connect_info/values/") + secret + "/value";
-    const std::string value = record.TextAt(path.c_str());
-    if (!value.empty()) sign_in.Insert("password", value);
-  }
+  const std::string password = PasswordOf(record);
+  if (!password.empty()) sign_in.Insert("password", password);
   return sign_in;
 }
 

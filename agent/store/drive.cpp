@@ -19,11 +19,15 @@ constexpr const char* kAgentsMembers[] = {"drive_guid",   "drive_id",     "user_
 // The account's name of a drive that goes by another one here.
 constexpr char kAccountName[] = "account_name";
 // The sign-in values that prove who the user is, in all connectors' forms. One that is missing here
-// costs a mount anew when it changes.
-constexpr std::string_view kSecretValues[] = {"password", "passphrase",      "key_file",
-                                              "api_key",  "application_key", "access_key"};
+// costs a mount anew when it changes. A form has one of the passwords.
+constexpr const char* kPasswords[] = {"password", "api_key", "application_key", "access_key"};
+constexpr const char* kKeyValues[] = {"key_file", "passphrase"};
 // Days of hourly renewals.
 constexpr size_t kMostReplacedTokens = 256;
+
+bool IsSecret(const std::string& value) {
+  return std::ranges::count(kPasswords, value) > 0 || std::ranges::count(kKeyValues, value) > 0;
+}
 
 std::string NameAtAccount(const JsonObject& record) {
   return record.TextAt("mount_info/account_name", record.TextAt("mount_info/name"));
@@ -44,7 +48,7 @@ std::map<std::string, std::string> StorageOf(const JsonObject& record) {
   if (!values.IsObject()) return storage;
   for (const std::string& name : values.GetKeys()) {
     const auto value = values[name].Find("value");
-    if (value && value->IsText() && std::ranges::count(kSecretValues, name) == 0) {
+    if (value && value->IsText() && !IsSecret(name)) {
       storage["sign-in " + name] = std::string(*value);
     }
   }
@@ -152,6 +156,14 @@ JsonObject TokensOf(const JsonObject& record) {
     }
   }
   return tokens;
+}
+
+std::string PasswordOf(const JsonObject& record) {
+  for (const char* name : kPasswords) {
+    const std::string path = std::string("connect_info/values/") + name + "/value";
+    if (std::string value = record.TextAt(path.c_str()); !value.empty()) return value;
+  }
+  return "";
 }
 
 JsonObject TakeOneTimeValues(JsonObject& record) {

@@ -75,6 +75,8 @@ JsonObject StorableRecord(const JsonObject& info, const std::string& guid);
 
 // The storage's tokens that a mount of the record would use, under their names.
 JsonObject TokensOf(const JsonObject& record);
+// What the user has typed as his password or key. Every connector takes a new one as "password".
+std::string PasswordOf(const JsonObject& record);
 
 // The sign-in values that are marked "will_delete". They serve one mount and never leave this
 // computer. Take removes them from the record; Put lays them over the record's own.
