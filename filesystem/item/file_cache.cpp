@@ -358,7 +358,9 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
   });
   const auto give_up = [&] { return !handle->IsOpened(); };
   for (;;) {
-    if (!AwaitPendingMove(give_up)) return AERROR::INVALID_HANDLE;
+    if (!AwaitPendingMove(give_up)) {
+      return handle->IsOpened() ? AERROR::TIMEDOUT : AERROR::INVALID_HANDLE;
+    }
     const std::string id = SnapshotId();
     if (id.empty()) return AERROR::FAILED;
     confirmed = counter.refused();
