@@ -4,22 +4,16 @@
 #include <chrono>
 #include <optional>
 
-#include "filesystem/base/settings.h"
-
 namespace {
 
 using Clock = std::chrono::steady_clock;
 
 thread_local std::optional<Clock::time_point> t_deadline;
 
-unsigned long long OrDefault(unsigned long long ms) {
-  return ms ? ms : kDefaultUploadDrainTimeoutMs;
-}
-
 }  // namespace
 
 UploadWaitBudget::UploadWaitBudget(unsigned long long ms) : owner_(!Armed()) {
-  if (owner_) t_deadline = Clock::now() + std::chrono::milliseconds(OrDefault(ms));
+  if (owner_) t_deadline = Clock::now() + std::chrono::milliseconds(ms);
 }
 
 UploadWaitBudget::~UploadWaitBudget() {
@@ -29,7 +23,7 @@ UploadWaitBudget::~UploadWaitBudget() {
 bool UploadWaitBudget::Armed() { return t_deadline.has_value(); }
 
 unsigned long long UploadWaitBudget::RemainingMs(unsigned long long fallback) {
-  if (!Armed()) return OrDefault(fallback);
+  if (!Armed()) return fallback;
   const auto left =
       std::chrono::duration_cast<std::chrono::milliseconds>(*t_deadline - Clock::now());
   return std::max<long long>(left.count(), 1);

@@ -35,7 +35,6 @@ TEST(WaitBudget, TheOutermostOneBoundsItsThread) {
     EXPECT_EQ(UploadWaitBudget::RemainingMs(500), 1u);
     std::thread([] { EXPECT_EQ(UploadWaitBudget::RemainingMs(500), 500u); }).join();
   }
-  EXPECT_EQ(UploadWaitBudget::RemainingMs(0), kDefaultUploadDrainTimeoutMs);
 }
 
 }  // namespace
