@@ -160,7 +160,6 @@ TEST_F(VolumeTest, TheFolderBelowTheVolumeTakesNoFiles) {
   EXPECT_EQ(bare.st_mode & 0222, 0u);
 }
 
-// As for a plain user on a machine that gives him no right to end the kernel's side.
 // What is saved there after an unmount would be his.
 TEST_F(VolumeTest, AnotherUsersFolderIsNotMountedOn) {
   const std::string path = "/Volumes/theirs";
@@ -170,6 +169,7 @@ TEST_F(VolumeTest, AnotherUsersFolderIsNotMountedOn) {
   EXPECT_FALSE(IsMounted(path));
 }
 
+// As for a plain user on a machine that gives him no right to end the kernel's side.
 TEST_F(VolumeTest, ACopyOfTheMountElsewhereDoesNotHoldUpTheEnd) {
   TellSize(kPage);
   const pid_t elsewhere = Spawn("unshare", {"--mount", "sleep", "100"});
