@@ -1,5 +1,8 @@
 // Folders in places where other users may write too. They can swap what lies there for a link, or
 // for a folder of their own: such a folder is opened once, and all in it is reached through that.
+//
+// Some disks keep no owners, such as one with NTFS that is mounted without "uid=". All that they
+// show as root's passes for this user's: nobody can tell whose it is.
 #pragma once
 
 #include <string>

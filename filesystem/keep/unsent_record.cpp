@@ -101,11 +101,12 @@ std::vector<std::string> OpenUnsentFolder(const std::string& folder) {
   }
   for (const fs::directory_entry& entry : entries) {
     const fs::path& path = entry.path();
+    const std::string name = path.filename();
     const std::optional<long long> number = ParseInteger(path.stem().string());
     const bool is_link = entry.is_symlink(error);  // We make none. Its target isn't ours to cut.
     if (number && !is_link && fs::exists(fs::path(path).replace_extension(kRecord), error)) {
       numbers.insert(*number);
-    } else if (!error) {
+    } else if (!error && ParseInteger(name.substr(0, name.find('.')))) {
       fs::remove(path, error);  // Half of a pair that was being written or removed.
     }
   }

@@ -4,15 +4,32 @@
 #include <sys/stat.h>
 
 #include <climits>
+#include <cstdlib>
 
 namespace platform {
 namespace {
+
+// Whether a new file of this user's, beside that of the path, is shown as root's. It must be on the
+// same disk: others may have mounted one of theirs at the path.
+bool IsOnDiskWithoutOwners(const std::string& path, dev_t disk) {
+  std::string trial = path.substr(0, path.rfind('/') + 1) + ".owner-XXXXXX";
+  const UniqueFd file(mkostemp(trial.data(), O_CLOEXEC));
+  if (!file) return false;
+  unlink(trial.c_str());
+  struct stat status;
+  return fstat(file.get(), &status) == 0 && status.st_uid == 0 && status.st_dev == disk;
+}
+
+bool IsOwn(const std::string& path, const struct stat& status) {
+  return status.st_uid == geteuid() ||
+         (status.st_uid == 0 && IsOnDiskWithoutOwners(path, status.st_dev));
+}
 
 UniqueFd OpenFolder(const std::string& path, bool may_be_roots) {
   UniqueFd folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   struct stat status;
   if (!folder || fstat(folder.get(), &status) != 0) return {};
-  if (status.st_uid == geteuid() || (may_be_roots && status.st_uid == 0)) return folder;
+  if ((may_be_roots && status.st_uid == 0) || IsOwn(path, status)) return folder;
   errno = EACCES;
   return {};
 }
@@ -58,7 +75,7 @@ std::string PathOf(const UniqueFd& folder) {
 
 bool IsOwnFile(const std::string& path) {
   struct stat status;
-  return lstat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid();
+  return lstat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) && IsOwn(path, status);
 }
 
 }  // namespace platform

@@ -97,8 +97,10 @@ UniqueFd OpenOurs(const std::string& path, bool needs_marker) {
   const std::string unsent = JoinPath(PathOf(folder), kUnsentFolder);
   const bool is_ours = (IsOwnFile(marker) || (!needs_marker && !IsThere(marker))) &&
                        (OpenOwnFolder(unsent) || !IsThere(unsent));
-  // Somebody may have opened it to all, with everything around it.
-  if (!is_ours || fchmod(folder.get(), kPrivateFolder) != 0) return {};
+  if (!is_ours) return {};
+  // Somebody may have opened it to all, with everything around it. A disk that keeps no owners
+  // keeps no rights either.
+  if (fchmod(folder.get(), kPrivateFolder) != 0 && errno != EPERM) return {};
   return folder;
 }
 

@@ -12,7 +12,10 @@
 
 namespace {
 bool g_disk_is_fat = false;
-}
+uid_t g_user = 0;  // As the tests run as root, any other finds that the disk shows all as root's.
+}  // namespace
+
+extern "C" uid_t geteuid() noexcept { return g_user; }
 
 extern "C" int link(const char* from, const char* to) noexcept {
   if (!g_disk_is_fat) return linkat(AT_FDCWD, from, AT_FDCWD, to, 0);
@@ -124,8 +127,9 @@ TEST_F(CacheFolders, NothingThatAnotherUserHasPutThereIsTouchedOrFollowed) {
       "mkdir Other; mkfifo Other/.tessara-cache; chown -R nobody Other; ln -s Other Work",
   };
   for (const char* attack : cases) {
-    for (const bool is_default_root : {false, true}) {
+    for (const auto& [is_default_root, user] : {std::pair(false, 0), {true, 0}, {false, 4711}}) {
       SCOPED_TRACE(attack);
+      g_user = user;
       WriteFile(root_ / "Documents/thesis", "mine");
       ASSERT_EQ(test::Shell("cd " + root_.path() + "; " + attack).status, 0);
       EXPECT_EQ(Name(CacheFolder::Claim(Request(is_default_root))), "Work.tscache");
@@ -135,6 +139,15 @@ TEST_F(CacheFolders, NothingThatAnotherUserHasPutThereIsTouchedOrFollowed) {
       test::Shell("cd " + root_.path() + "; rm -r *");
     }
   }
+  g_user = 0;
+}
+
+TEST_F(CacheFolders, ADiskThatShowsEveryFileAsRootsWillDo) {
+  g_user = 4711;
+  for (int mounts = 0; mounts < 2; ++mounts) {
+    EXPECT_EQ(Name(CacheFolder::Claim(Request(false))), "Work");
+  }
+  g_user = 0;
 }
 
 TEST_F(CacheFolders, AnotherFolderInItsPlaceIsNotWrittenTo) {
