@@ -103,7 +103,8 @@ void ServerReturn::Ask(const IProtocol_V2* server) {
     waiting.asked = platform::Now();
     // Each question with a password that is no longer right may bring the account closer to being
     // locked.
-    waiting.due = IsForUser(answer) ? platform::TimePoint::max() : waiting.asked + waiting.pause;
+    const bool may_lock_out = answer == AERROR::AUTH_FAILED;
+    waiting.due = may_lock_out ? platform::TimePoint::max() : waiting.asked + waiting.pause;
     waiting.is_asked = false;
     return;
   }

@@ -94,6 +94,19 @@ TEST_P(Outage, AServerThatWantsANewSignInIsAskedForNothingUntilItHasAnswered) {
   ExpectAllSent({{"a", "new"}, {"b", "new\n"}});
 }
 
+// It may have expired, and nothing secret goes out before it is checked.
+TEST_P(Outage, AServerWhoseCertificateIsRefusedIsAskedAgain) {
+  server->Put("a", "old");
+  Mount();
+  Sh("cat a");
+  BeginOutage(AERROR::CERT_INVALID);
+  WriteFile(drive / "a", "new");
+  ASSERT_TRUE(drive.Settle());
+  LetMinutesPass();
+  server->Heal();
+  ExpectAllSent({{"a", "new"}});
+}
+
 TEST_P(Outage, AFileOfWhichOnlyTheAnswersAreLostIsThere) {
   for (const bool in_place : {false, true}) {
     SCOPED_TRACE(in_place);
