@@ -31,6 +31,10 @@ void BeginFlush(int fd, long long offset, long long length);
 // Renames, but answers EEXIST rather than replace anything.
 [[nodiscard]] int RenameWithoutReplacing(const std::string& from, const std::string& to);
 
+// Whether files in the folder, in which this user may write, can have a second name. FAT and exFAT
+// have none.
+bool HasHardLinks(const std::string& folder);
+
 // Whether a program has the file open. False also where the disk can't tell.
 bool IsOpenSomewhere(const std::string& path);
 

@@ -12,6 +12,7 @@
 #include "common/json_of.h"
 #include "common/log_settings.h"
 #include "common/places.h"
+#include "platform/disk.h"
 #include "platform/log_level_name.h"
 #include "platform/profile.h"
 
@@ -35,14 +36,16 @@ JsonObject Defaults() {
                  {"sort_by", ""}});
 }
 
-// Whether a mount could make its folder there: as the user, and not on a drive.
+// Whether a mount could make its folder there: as the user, not on a drive, and on a disk with hard
+// links.
 int CheckCacheFolder(const std::string& folder) {
   if (folder.empty()) return agent_code::kSuccess;  // The default.
   if (LiesOnADrive(folder)) return agent_code::kBadRequest;
   std::filesystem::path nearest = folder;
   while (access(nearest.c_str(), F_OK) != 0 && errno == ENOENT && nearest.has_relative_path())
     nearest = nearest.parent_path();
-  return access(nearest.c_str(), W_OK | X_OK) == 0 ? agent_code::kSuccess : AERROR::ACCESS_DENIED;
+  if (access(nearest.c_str(), W_OK | X_OK) != 0) return AERROR::ACCESS_DENIED;
+  return platform::HasHardLinks(nearest) ? agent_code::kSuccess : agent_code::kBadRequest;
 }
 
 bool StoreLowDiskLimit(const std::string& gib) {

@@ -102,6 +102,14 @@ TEST_F(Settings, ACacheFolderInWhichTheUserCannotWriteIsRefusedAndTheOldOneKept)
   EXPECT_EQ(Get("get_settings").TextAt("cache_path"), before);
 }
 
+TEST_F(Settings, ACacheFolderOnADiskWithoutHardLinksIsRefused) {
+  const TempDir disk;
+  ASSERT_EQ(mount("none", disk.path().c_str(), "mqueue", 0, ""), 0);
+  EXPECT_EQ(agent_.Ask("set_settings", "", JsonOf({{"cache_path", disk.path()}})),
+            agent_code::kBadRequest);
+  EXPECT_EQ(umount(disk.path().c_str()), 0);
+}
+
 TEST_F(Settings, ADeadProxyIsUsedWithItsPasswordAndDoesNotHoldTheStartUp) {
   SilentProxy proxy;
   SetSetting("SERVER", "URL", "http://accounts.example.org", "server.ini");

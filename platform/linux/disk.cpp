@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 
 #include "platform/unique_fd.h"
 
@@ -102,6 +103,16 @@ int RenameWithoutReplacing(const std::string& from, const std::string& to) {
   struct stat taken;
   if (lstat(to.c_str(), &taken) == 0) return EEXIST;
   return errno == ENOENT && rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
+}
+
+bool HasHardLinks(const std::string& folder) {
+  std::string first = folder + "/.link-XXXXXX";
+  if (!UniqueFd(mkostemp(first.data(), O_CLOEXEC))) return true;  // It may be full.
+  const std::string second = first + ".2";
+  const int error = link(first.c_str(), second.c_str()) == 0 ? 0 : errno;
+  unlink(second.c_str());
+  unlink(first.c_str());
+  return error != EPERM && error != ENOTSUP && error != ENOSYS;
 }
 
 bool IsOpenSomewhere(const std::string& path) {

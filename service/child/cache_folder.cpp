@@ -64,19 +64,6 @@ class FolderLock {
     return true;
   }
 
-  // By hard links unsent files outlive a crash. FAT and exFAT have none.
-  bool DiskHasHardLinks() const {
-    const std::string second_name = path_ + ".link";
-    const int error = link(path_.c_str(), second_name.c_str()) == 0 ? 0 : errno;
-    unlink(second_name.c_str());
-    const bool has_them = error != EPERM && error != ENOTSUP && error != ENOSYS;
-    if (!has_them) {
-      TS_LOG(ERROR, kLogService, "The disk of %s has no hard links: it can't hold the cache",
-             path_.c_str());
-    }
-    return has_them;
-  }
-
   UniqueFd Keep() { return std::move(file_); }
 
  private:
@@ -185,7 +172,11 @@ std::optional<CacheFolder> CacheFolder::Claim(const Request& request) {
     FolderLock lock(folder);
     // In a root that users share, another's lock outlives his folder.
     if (!lock.IsUsable() || !lock.TakeFromPredecessor(deadline, request.give_up)) continue;
-    if (!lock.DiskHasHardLinks()) return {};
+    if (!platform::HasHardLinks(request.root)) {  // By these unsent files outlive a crash.
+      TS_LOG(ERROR, kLogService, "The disk of %s has no hard links: it can't hold the cache",
+             request.root.c_str());
+      return {};
+    }
     path = folder;
     claimed.held_.push_back(lock.Keep());
     break;
