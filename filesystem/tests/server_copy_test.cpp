@@ -669,5 +669,24 @@ TEST_P(ReplacedDocument, IsWrittenToAlsoAfterAnUploadThatTheRenameHasNotAwaited)
   EXPECT_EQ(server->Count(Op::kMove), 0);
 }
 
+using TwoSavesInARow = UploadTest;
+INSTANTIATE_FOR_KINDS(TwoSavesInARow, kRealIds);
+
+TEST_P(TwoSavesInARow, UseOneNameOnTheWay) {
+  server->ShowFeature(kFeatureMoveDropsReplaced);
+  server->Put("doc", "old");
+  Mount({.ini = "upload_retry_count=0"});
+  WriteFile(drive / "doc.new", "first");
+  ASSERT_TRUE(drive.Settle());
+  const auto gate = server->Hold(Op::kDelete, "doc.new", 1);
+  EXPECT_EQ(Rename("doc.new", "doc"), 0);
+  ASSERT_TRUE(gate->WaitForArrival());
+  WriteFile(drive / "doc.new", "second");
+  EXPECT_FALSE(Eventually([&] { return EndsOf("doc.new").size() > 1; }, 300ms));
+  gate->Open();
+  EXPECT_EQ(Rename("doc.new", "doc"), 0);
+  ExpectEverywhere({{"doc", "second"}});
+}
+
 }  // namespace
 }  // namespace test

@@ -367,7 +367,8 @@ bool NodeMove::KeepsReplacedItem() const {
 void NodeMove::DeleteSentCopy(const _FS_FILE_V2& copy) {
   PathOpChain::Instance().QueueDelete(mount_point_, copy.id, connector_, copy,
                                       BackupGuard(node_, copy.id),
-                                      old_folder_->ReportOfLateRefusal(copy.name));
+                                      old_folder_->ReportOfLateRefusal(copy.name),
+                                      JoinPath(old_folder_->BuildServerId(), copy.name));
 }
 
 // The next upload is then a new version of that item, and a delete or rename before it reaches it.
