@@ -3,6 +3,7 @@
 #include <mutex>
 #include <string>
 
+#include "common/learned_features.h"
 #include "connectors/common/change_tracker.h"
 #include "connectors/common/endpoints.h"
 #include "connectors/common/oauth_service.h"
@@ -17,7 +18,8 @@ class DropboxBiz : public OAuthService {
       .types = "dropboxbiz",
       .module = "dropboxbiz",
       .auth_type = kAuthOAuth2,
-      .features = kFeatureTrueTimes | kFeatureReportsChanges | kFeatureStoredPathIds,
+      .features = kFeatureTrueTimes | kFeatureReportsChanges | kFeatureStoredPathIds |
+                  kFeatureMoveDropsReplaced,
   };
   static std::string OptionForm();
 

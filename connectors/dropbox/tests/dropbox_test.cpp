@@ -374,6 +374,11 @@ TEST(MountedDropbox, FollowsWorkOnBothSides) {
   fake::ExpectMountedDriveFollows(storage, storage.service());
 }
 
+TEST(MountedDropbox, SavesKeepTheItem) {
+  PersonalStorage storage;
+  fake::ExpectSavesKeepTheItem(storage, storage.service());
+}
+
 TEST(MountedDropbox, RequestsThatAreToldToWaitDoNotHoldTheUnmountUp) {
   PersonalStorage storage;
   storage.service().tree().Put("folder/f", "data");
