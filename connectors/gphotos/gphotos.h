@@ -91,7 +91,8 @@ class GooglePhoto final : public OAuthService {
   std::optional<_FS_FILE_V2> ProductAlbumSince(int made_before);
 
   AERROR UploadBytes(const std::string& name, _UPLOADCTX& content, std::string& token);
-  AERROR CreateMediaItem(const std::string& album, const std::string& token, _FS_FILE_V2* record);
+  AERROR CreateMediaItem(const std::string& album, const std::string& token, _FS_FILE_V2* record,
+                         char** msg);
 
   const std::string api_ = Endpoint("photos", "https://photoslibrary.googleapis.com") + "/v1/";
   const _FS_FILE_V2 root_folders_[2] = {UnreportedFolder(kAlbums, "Albums"),

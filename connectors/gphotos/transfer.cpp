@@ -1,4 +1,5 @@
 // Reading and uploading photos and videos.
+#include "common/http/http_error_message.h"
 #include "common/path.h"
 #include "connectors/gphotos/gphotos.h"
 
@@ -44,7 +45,7 @@ AERROR GooglePhoto::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   _UPLOADCTX content(std::move(handle), source, 0, record->size);
   std::string token;
   const AERROR result = UploadBytes(record->name, content, token);
-  return result == AERROR::SUCCESS ? CreateMediaItem(AlbumIdOf(parent), token, record) : result;
+  return result == AERROR::SUCCESS ? CreateMediaItem(AlbumIdOf(parent), token, record, msg) : result;
 }
 
 AERROR GooglePhoto::UploadBytes(const std::string& name, _UPLOADCTX& content, std::string& token) {
@@ -67,7 +68,7 @@ AERROR GooglePhoto::UploadBytes(const std::string& name, _UPLOADCTX& content, st
 }
 
 AERROR GooglePhoto::CreateMediaItem(const std::string& album, const std::string& token,
-                                    _FS_FILE_V2* record) {
+                                    _FS_FILE_V2* record, char** msg) {
   JsonObject batch;
   batch["newMediaItems"].InsertArrayItem(
       JsonOf({{"simpleMediaItem", JsonOf({{"fileName", record->name}, {"uploadToken", token}})}}));
@@ -75,7 +76,9 @@ AERROR GooglePhoto::CreateMediaItem(const std::string& album, const std::string&
   const auto read = [&](_CURLRTN& answer) {
     const JsonObject json = JsonObject::Parse(answer.Body()).value_or(JsonObject());
     const std::vector<JsonObject> outcomes = json.ItemsAt("newMediaItemResults");
-    if (outcomes.empty() || !IsAccepted(outcomes[0], record->name)) {
+    if (outcomes.empty()) return AERROR::FILE_WRITE_FAILED;
+    if (!IsAccepted(outcomes[0], record->name)) {
+      http_error_message::Put(msg, outcomes[0].TextAt("status/message"));
       return AERROR::FILE_WRITE_FAILED;
     }
     FillData(outcomes[0]["mediaItem"], record);

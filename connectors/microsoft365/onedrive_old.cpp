@@ -12,6 +12,7 @@ constexpr long long kSessionsFrom = 100 << 20;
 constexpr std::chrono::minutes kPauseBetweenRefreshes{31};
 constexpr std::chrono::hours kRefreshInterval{1};
 constexpr char kRefreshToken[] = "refresh_token";
+constexpr int kMostRefusals = 2;
 
 }  // namespace
 
@@ -21,9 +22,17 @@ std::string OlderOneDrive::OptionForm() {
   return forms::Form().Add(forms::Bandwidth()).Add(forms::ConnectionTimeout()).Text();
 }
 
-// A token from outside may be meant for another resource.
+// A token from outside may be meant for another resource. Once ours is refused there is nothing to
+// lose: the user has signed in anew.
 AERROR OlderOneDrive::SetOpt(const char* key, const char* value) {
   const std::string name = AsciiLower(OrEmpty(key));
+  if (name == kRefreshToken && sign_in_refused() && *OrEmpty(value)) {
+    std::unique_lock lock(mutex_);
+    refresh_token_ = value;
+    refusals_ = 0;
+    lock.unlock();
+    set_sign_in_text(sign_in_text());
+  }
   if (name == "access_token" || name == kRefreshToken) return AERROR::SUCCESS;
   return OneDriveBase::SetOpt(key, value);
 }
@@ -80,9 +89,10 @@ AERROR OlderOneDrive::RefreshAuth() {
   const bool renewed = !FetchAccessToken().empty();
   lock.lock();
   refreshing_ = false;
-  last_refresh_ = platform::Now();
+  if (renewed) last_refresh_ = platform::Now();
   refresh_ended_.notify_all();
-  return renewed ? AERROR::RETRY : AERROR::FAILED;
+  if (renewed) return AERROR::RETRY;
+  return refusals_ >= kMostRefusals ? RefuseSignIn() : AERROR::FAILED;
 }
 
 // Requests are signed with it from now on. Empty after a failure, which changes nothing.
@@ -106,7 +116,11 @@ std::string OlderOneDrive::Validate(const std::optional<std::string>& resource) 
   char* const text = host ? host->ValidateCredential(this, request.ToText().c_str()) : nullptr;
   if (!text) return {};
   const ScopeExit give_back([&] { host->FreeBuffer(text); });
-  const JsonObject answer(text);
+  const JsonObject answer = JsonObject::Parse(text).value_or(JsonObject());
+  const std::string token = answer.TextAt("results/access_token");
+  lock.lock();
+  refusals_ = token.empty() ? refusals_ + 1 : 0;
+  lock.unlock();
 
   // The stored token is the only way back in, so nothing but its successor may replace it.
   if (const std::string next = answer.TextAt("results/refresh_token"); next.empty()) {
@@ -118,7 +132,7 @@ std::string OlderOneDrive::Validate(const std::optional<std::string>& resource) 
     lock.lock();
     refresh_token_ = next;
   }
-  return answer.TextAt("results/access_token");
+  return token;
 } catch (...) {
   TS_LOG(ERROR, kLogProtocol, "%s Failed to update refresh token", __func__);
   return {};

@@ -34,9 +34,10 @@ class OlderOneDrive : public OneDriveBase {
   // The access token for files, given that of the sign-in; empty after a failure.
   virtual std::string GetAuthForService(const std::string& token) { return token; }
 
-  // A fresh access token from the host, for `resource` if there is one; empty when it is refused.
+  // A fresh access token from the host, for `resource` if there is one; empty when there is none.
   std::string Validate(const std::optional<std::string>& resource = std::nullopt);
-  // Renews the tokens, at most once in 31 minutes. RETRY when a request is worth repeating.
+  // Renews the tokens, at most once in 31 minutes. RETRY when a request is worth repeating. The
+  // second refusal in a row is one of the sign-in.
   AERROR RefreshAuth();
 
  private:
@@ -52,6 +53,7 @@ class OlderOneDrive : public OneDriveBase {
   std::string access_token_;
   std::condition_variable refresh_ended_;
   bool refreshing_ = false;
+  int refusals_ = 0;  // of the host's last answers, in a row
   std::optional<platform::TimePoint> last_refresh_;
 };
 

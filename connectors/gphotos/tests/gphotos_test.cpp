@@ -157,6 +157,7 @@ TEST_F(PhotosTest, AnUploadThatMadeNoItemIsAFailure) {
   }
   Item text = Named("notes.txt");
   EXPECT_EQ(drive().Upload(photos_, &text, "data"), AERROR::FILE_WRITE_FAILED);
+  EXPECT_THAT(drive().message(), HasSubstr("not a media file"));
 }
 
 TEST_F(PhotosTest, ListingsAtOnceMakeTheProductAlbumOnce) {

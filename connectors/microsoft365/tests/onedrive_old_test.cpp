@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "common/file_list.h"
+#include "common/learned_features.h"
 #include "common/scope_exit.h"
 #include "connectors/microsoft365/tests/graph_test.h"
 
@@ -33,6 +34,27 @@ TEST_F(OlderOneDriveTest, ARefusedAccountIsToldFromARefusedSignIn) {
   test::DriveSpec refused = storage_.Drive();
   refused.renew = nullptr;
   EXPECT_EQ(test::Connection(refused).Connect(), AERROR::AUTH_FAILED);
+}
+
+TEST_F(OlderOneDriveTest, ARefusedSignInIsAskedForTwiceAndWaitsForTheNext) {
+  int renewals = 0;
+  bool is_refused = false;
+  test::DriveSpec spec = storage_.Drive();
+  spec.renew = [&](const std::string& sign_in) {
+    ++renewals;
+    return is_refused ? R"({"error":"invalid_grant"})" : service().Renew(sign_in);
+  };
+  Connect(spec);
+  is_refused = true;
+  renewals = 0;
+  service().ExpireToken();
+  std::vector<Item> items;
+  for (int n = 0; n < 4; ++n) EXPECT_NE(drive().List(root_, &items), AERROR::SUCCESS);
+  EXPECT_EQ(renewals, 2);
+  EXPECT_TRUE(drive()->GetFeature() & kFeatureSignInRefused);
+  is_refused = false;
+  drive()->SetOpt("refresh_token", service().refresh_token().c_str());
+  EXPECT_EQ(drive().List(root_, &items), AERROR::SUCCESS);
 }
 
 TEST_F(OlderOneDriveBusinessTest, FilesAreFoundByDiscoveryAndReadWithTheirOwnToken) {
