@@ -126,7 +126,7 @@ AERROR GoogleDrive::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
 AERROR GoogleDrive::LookUp(const std::string& id, JsonObject& item, bool before_delete) {
   const auto ask = [&](CURLImpl& curl) {
     if (before_delete) curl.LeaveRepeatingToCaller();
-    AskFor(curl, kRecordAndTrashFields + ",capabilities/canDelete");
+    AskFor(curl, kRecordAndTrashFields);
     return Get(curl, FileUrl(id));
   };
   return Ask("GetFileInfo", ask, OnJson([&](const JsonObject& answer) { item = answer; }),

@@ -100,7 +100,11 @@ bool FillData(const JsonObject& item, _FS_FILE_V2* out) {
     out->name += "." + document_kind + ".webloc";
     out->ctx = LinkText(item.TextAt("webViewLink"));
     out->size = std::ssize(out->ctx);
-    out->attr |= kAttrLink | kAttrVirtual;
+    out->attr |= kAttrLink | kAttrVirtual | kAttrTakesNoChanges;
+  }
+  if (folder && !item.BoolAt("capabilities/canAddChildren", true)) out->attr |= kAttrTakesNoFiles;
+  if (!folder && !item.BoolAt("capabilities/canModifyContent", true)) {
+    out->attr |= kAttrTakesNoChanges;
   }
   if (item.Find("parents")) {
     out->parents.clear();

@@ -13,7 +13,8 @@ inline constexpr char kFolderType[] = "application/vnd.google-apps.folder";
 
 // What to ask for; Drive sends little more than id and name otherwise.
 inline const std::string kRecordFields =
-    "id,mimeType,createdTime,modifiedTime,size,webViewLink,version,name,shared,parents";
+    "id,mimeType,createdTime,modifiedTime,size,webViewLink,version,name,shared,parents,"
+    "capabilities(canAddChildren,canDelete,canModifyContent)";
 inline const std::string kRecordAndTrashFields = kRecordFields + ",trashed,explicitlyTrashed";
 
 // Folders that exist on the drive only. Nothing can be stored in them, and they cannot be changed.

@@ -124,6 +124,9 @@ int FileSystem::Open(const char* path, int flags, unsigned long disposition, Han
   if (result == AERROR::SUCCESS && mode == 'w') result = AwaitNameSettled(exact_path);
   if (result == AERROR::SUCCESS) result = GetFile(exact_path, node);
   if (result == AERROR::SUCCESS && HasColon(exact_path)) result = AERROR::NOT_SUPPORTED;
+  if (result == AERROR::SUCCESS && mode == 'w' && node->Attributes() & kAttrTakesNoChanges) {
+    result = AERROR::ACCESS_DENIED;
+  }
   if (result == AERROR::SUCCESS) {
     result = CheckMSOfficeFilePermission(path, process, mode, disposition, office_flag);
   }

@@ -4,6 +4,7 @@
 #include <future>
 #include <utility>
 
+#include "common/closed_folder.h"
 #include "common/learned_features.h"
 #include "common/log.h"
 #include "common/path.h"
@@ -360,6 +361,7 @@ void NodeMove::EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
 // Some servers delete what a move replaces, and with it the shares and versions that hang on it.
 bool NodeMove::KeepsReplacedItem() const {
   return ReplacesServerItem() && node_->IsContentCached() &&
+         !(replaced_->Attributes() & kAttrTakesNoChanges) &&
          connector_->GetFeature() & kFeatureMoveDropsReplaced;
 }
 

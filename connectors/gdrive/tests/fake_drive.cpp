@@ -58,7 +58,7 @@ Drive::Drive() : Service({"google"}, kRootId) {
   Route("GET", "/drive/v3/teamdrives", this, &Drive::ListTeamDrives);
   Route("GET", "/drive/v3/files", this, &Drive::List);
   Route("POST", "/drive/v3/files", [this](const Request& request) {
-    Need(request, request.BodyJson()["parents"].get(0U, "root").asString());
+    NeedOwn(request, request.BodyJson()["parents"].get(0U, "root").asString());
     return Answer(request.Query("fields"), Create(request.BodyJson(), ""));
   });
   Route("GET", "/drive/v3/files/generateIds", this, &Drive::GenerateIds);
@@ -141,6 +141,7 @@ bool Drive::IsTrashed(const Item& item) const {
 
 Value Drive::Describe(const Item& item, const std::string& fields) const {
   const auto time = [](std::time_t seconds) { return IsoTime(seconds).insert(19, ".000"); };
+  const bool may_edit = !item.extra.contains("colleagues");
   Value json = Object({{"kind", "drive#file"},
                        {"id", item.id},
                        {"name", item.id == kRootId ? "My Drive" : item.name},
@@ -152,7 +153,9 @@ Value Drive::Describe(const Item& item, const std::string& fields) const {
                        {"shared", Extra(item, "outside") == "shared"},
                        {"trashed", IsTrashed(item)},
                        {"explicitlyTrashed", item.extra.contains("trashed")},
-                       {"capabilities", Object({{"canDelete", MayDelete(item)}})}});
+                       {"capabilities", Object({{"canDelete", MayDelete(item)},
+                                                {"canAddChildren", may_edit},
+                                                {"canModifyContent", may_edit}})}});
   const bool has_bytes = !TypeOf(item).starts_with(kOwnTypes);
   const bool has_size = !item.folder && !TypeOf(item).ends_with(".shortcut");
   if (has_size) json["size"] = has_bytes ? std::to_string(item.size()) : "1024";
@@ -223,7 +226,7 @@ Response Drive::Update(const Request& request) {
   }
   const std::string left = request.Query("removeParents"), joined = request.Query("addParents");
   if (!joined.empty()) {
-    const std::string target = Need(request, joined).id;
+    const std::string target = NeedOwn(request, joined).id;
     if (left.empty() || Need(request, left).id != item.parent) return Error(403, "cannotAddParent");
     if (tree().IsWithin(target, item.id)) return Error(400, "badRequest");
     if (item.folder && SharedDriveOf(*tree().Get(target)) != SharedDriveOf(item)) {

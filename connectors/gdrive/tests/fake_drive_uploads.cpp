@@ -38,7 +38,7 @@ Response Drive::OpenSession(const Request& request) {
       .file_id = "", .metadata = request.BodyJson(), .fields = request.Query("fields")};
   if (request.args.empty()) {
     CheckNewId(session.metadata);
-    Need(request, std::as_const(session.metadata)["parents"].get(0U, "root").asString());
+    NeedOwn(request, std::as_const(session.metadata)["parents"].get(0U, "root").asString());
   } else {
     session.file_id = NeedOwn(request, request.args[0]).id;
   }

@@ -353,6 +353,29 @@ TEST(MountedGoogleDrive, EditsOfWhatOthersOwnReachThem) {
   EXPECT_THAT(cloud.tree().Paths(), ElementsAre("/given", "/team/", "/team/saved"));
 }
 
+TEST(MountedGoogleDrive, WhatIsSharedForReadingRefusesTheProgram) {
+  test::GoogleDriveStorage storage;
+  fake::Drive& cloud = storage.service();
+  for (const char* name : {"theirs/plan", "locked", "Notes"}) cloud.tree().Put(name, "theirs");
+  for (const char* name : {"theirs", "theirs/plan", "locked"})
+    cloud.Set(name, "colleagues", "true");
+  cloud.Set("Notes", "mimeType", "application/vnd.google-apps.document");
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Work", storage.Drive()));
+  for (const char* name : {"theirs/plan", "theirs/new", "Notes.Google Docs.webloc"}) {
+    const std::string path = "'" + drive / ("My Drive/" + std::string(name)) + "'";
+    for (const std::string& change : {"echo lost >> " + path, "truncate -s 2 " + path}) {
+      EXPECT_THAT(test::Shell(change).output, HasSubstr("Permission denied")) << change;
+    }
+  }
+  EXPECT_EQ(test::ReadFile(drive / "My Drive/theirs/plan"), "theirs");
+  const auto replaced = test::Shell("cd '" + drive / "My Drive'; echo new > new; mv new locked");
+  EXPECT_THAT(replaced.output, HasSubstr("Permission denied"));
+  service.Unmount(drive);
+  EXPECT_THAT(cloud.tree().Paths(),
+              ElementsAre("/Notes", "/locked", "/new", "/theirs/", "/theirs/plan"));
+}
+
 TEST(MountedGoogleDrive, AFolderMovesIntoASharedDriveAsACopy) {
   test::GoogleDriveStorage storage;
   fake::Drive& cloud = storage.service();
