@@ -45,7 +45,8 @@ AERROR GooglePhoto::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   _UPLOADCTX content(std::move(handle), source, 0, record->size);
   std::string token;
   const AERROR result = UploadBytes(record->name, content, token);
-  return result == AERROR::SUCCESS ? CreateMediaItem(AlbumIdOf(parent), token, record, msg) : result;
+  return result == AERROR::SUCCESS ? CreateMediaItem(AlbumIdOf(parent), token, record, msg)
+                                   : result;
 }
 
 AERROR GooglePhoto::UploadBytes(const std::string& name, _UPLOADCTX& content, std::string& token) {

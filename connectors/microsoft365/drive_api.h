@@ -135,6 +135,7 @@ class DriveApi : public OAuthService {
   AERROR UploadLargeItem(const Target& target, const UploadSession& session, PartUpload& parts,
                          const StatusHandler& stored);
   AERROR OpenSession(const Target& target, const UploadSession& session, std::string& upload_url);
+  bool HasPiece(const std::string& upload_url, const PartUpload& parts);
   void CancelBrokenSession(const std::string& url);
 
   std::mutex sessions_mutex_;

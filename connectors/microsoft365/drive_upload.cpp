@@ -154,6 +154,10 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
   };
   StatusHandlers refusals = Refusals(target.must_be_new());
   refusals.insert_or_assign(http::kNotFound, AERROR::FILE_WRITE_FAILED);  // the session
+  // It may be the answer to a piece that has been sent again.
+  refusals.emplace(http::kRangeNotSatisfiable, [&](_CURLRTN&) {
+    return HasPiece(upload_url, parts) ? parts.Accepted() : AERROR::FILE_WRITE_FAILED;
+  });
   const AERROR result =
       Query("UploadLargeItem", send, {{http::k2xx, on_success}}, std::move(refusals));
   if (result != AERROR::SUCCESS) {
@@ -164,6 +168,22 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
     CancelBrokenSession(target.url);
   }
   return result;
+}
+
+// Whether the service waits for the next one.
+bool DriveApi::HasPiece(const std::string& upload_url, const PartUpload& parts) {
+  const auto ask = [&](CURLImpl& curl) {
+    curl.SetURL(upload_url);
+    curl.KeepOutOfLog();
+    return curl.PerformGet();
+  };
+  const std::string next = std::to_string(parts.offset() + parts.length()) + "-";
+  const auto read = [&](const JsonObject& session) {
+    const std::vector<JsonObject> missing = session.ItemsAt("nextExpectedRanges");
+    const bool has_piece = !missing.empty() && std::string(missing[0]).starts_with(next);
+    return has_piece ? AERROR::SUCCESS : AERROR::FAILED;
+  };
+  return Query("UploadLargeItem", ask, OnJson(read)) == AERROR::SUCCESS;
 }
 
 // A business account or a library refuses every other session for a file until the one that was

@@ -38,6 +38,12 @@ Drives::Drives(std::string drive_type)
     return Response::Content(request, Need(request.args[0], request.args[1]).content());
   });
   OpenRoute("PUT", "/upload/{}", this, &Drives::TakePiece);
+  OpenRoute("GET", "/upload/{}", [this](const Request& request) {
+    const auto session = sessions_.find(request.args[0]);
+    if (session == sessions_.end()) return Error(404, "itemNotFound");
+    const std::string next = std::to_string(session->second.received.size()) + "-";
+    return Response::Json(Object({{"nextExpectedRanges", Array({next})}}));
+  });
   OpenRoute("DELETE", "/upload/{}", [this](const Request& request) {
     return sessions_.erase(request.args[0]) ? Response{204} : Error(404, "itemNotFound");
   });

@@ -226,6 +226,19 @@ TEST_F(OneDriveTest, SessionsBeginAtFourMiBAndRepeatAThrottledPiece) {
   EXPECT_TRUE(tree().ContentOf("large") == content);
 }
 
+TEST_F(OneDriveTest, APieceWhoseAnswerIsLostIsNotTheEndOfALargeUpload) {
+  const std::string content = test::RandomBytes(25 << 20);
+  const Fault losses[] = {Fault::LostAnswer(),
+                          Fault::Rewrite([](fake::Response& answer) { answer = {504}; })};
+  for (const Fault& loss : losses) {
+    service().ForgetRequests();
+    service().Script({.method = "PUT", .path = "/upload/", .skip = 1}, loss);
+    const Item file = drive().Put(Top(), std::to_string(&loss - losses), content);
+    EXPECT_THAT(Pieces(), testing::SizeIs(4));
+    EXPECT_TRUE(tree().ContentOf(file.name) == content);
+  }
+}
+
 TEST_F(OneDriveTest, ALargeFileIsReplacedUnderTheNameThatItHasByNow) {
   const std::string content = test::RandomBytes(4 << 20);
   Item file = drive().Put(Top(), "f", "old");
