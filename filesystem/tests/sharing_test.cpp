@@ -120,7 +120,9 @@ TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsName) {
   EXPECT_EQ(drive->UploadCacheRetry("kept"), AERROR::SUCCESS);
   EXPECT_EQ(Unlink("deleted"), 0);
   EXPECT_EQ(Rename("renamed", "other"), 0);
-  EXPECT_EQ(drive->UploadCacheRetry("other"), AERROR::SUCCESS);
+  // A new name sends it again by itself, and that may have ended.
+  EXPECT_THAT(drive->UploadCacheRetry("other"),
+              testing::AnyOf(AERROR::SUCCESS, AERROR::CACHE_NOT_OPENED));
   ASSERT_TRUE(drive.Settle());
   Tree expected = theirs;
   expected.insert({{"other", "mine\n"}, {"replaced", "\n"}, {"same", "mine\n"}});
