@@ -42,7 +42,8 @@ struct DirEntry {
 // What the volume does. Each operation answers 0, a byte count or a negative errno, must not throw
 // and runs on any number of threads at once. Paths begin with a slash and are in composed Unicode
 // form; case means nothing in them. `flags` are OpenFlag bits. st_ino must tell a file from every
-// other that ever had its name; programs see other numbers.
+// other that ever had its name; programs see other numbers. st_rdev, which they don't see either,
+// is another, never 0, for each version that somebody else has saved.
 class Operations {
  public:
   virtual int GetAttr(const Target& file, struct stat* out) = 0;

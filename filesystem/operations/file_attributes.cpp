@@ -29,6 +29,7 @@ void FileOperation::Describe(struct stat* attributes) {
   const bool true_times = StatTimesAreLocal();
   *attributes = {};
   attributes->st_ino = GetIno();
+  attributes->st_rdev = 1U + others_version_;
   attributes->st_nlink = 1;
   attributes->st_uid = user;
   attributes->st_gid = group;

@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 
 #include <atomic>
+#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -65,9 +66,9 @@ class FileOperation : public FileUpload {
   // since the reader of that name has done so, or anybody without the server's answer; or when a
   // delete has spared what is there.
   AERROR CheckVersionRead(std::string* message, const std::string& reader = {});
-  // How many versions others have saved since this was first asked. Before a program replaces the
-  // file: what goes must be what the drive has shown.
-  int CountOthersVersions();
+  // Another number, never 0, for each version that somebody else has saved. Before a program
+  // replaces or deletes the file: what goes must be what the drive has shown.
+  unsigned ShownVersion() const;
   std::function<void()> ReplaceContent(bool is_same_version) override;
   // Whether the server may have another version than was read or changed here: there are changes,
   // or it didn't answer an open.
@@ -187,8 +188,7 @@ class FileOperation : public FileUpload {
     std::atomic<platform::TimePoint> opened_at = platform::TimePoint::min();
     std::atomic<platform::TimePoint> opened_unconfirmed_at = platform::TimePoint::min();
     std::atomic<bool> newer_than_read = false;  // Another version has come since.
-    std::atomic<int> others_versions = 0;
-    std::atomic<long long> last_write_ms = 0;  // Of the steady clock.
+    std::atomic<long long> last_write_ms = 0;   // Of the steady clock.
     std::mutex change_lock;  // One write or truncation at a time, so that the size is never torn.
 
     std::mutex open_lock;                   // Guards what follows.
@@ -269,7 +269,8 @@ class FileOperation : public FileUpload {
 
   std::atomic<int> program_handles_ = 0;
   std::atomic<int> program_writers_ = 0;
-  bool made_read_only_ = false;  // Under the update lock.
+  std::atomic<std::uint16_t> others_version_ = GetIno();  // As no other node had under the name.
+  bool made_read_only_ = false;                           // Under the update lock.
   std::atomic<bool> skip_server_operation_ = false;
   std::atomic<bool> missed_remote_update_ = false;
   std::atomic<bool> ever_written_ = false;

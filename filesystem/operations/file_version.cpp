@@ -204,14 +204,13 @@ void FileOperation::OnOtherVersionLocked(bool content_seen) {
   if (content_seen && use_.Find()) use().newer_than_read = true;
 }
 
-int FileOperation::CountOthersVersions() {
-  const std::atomic<int>& count = use().others_versions;
+unsigned FileOperation::ShownVersion() const {
   AwaitMerges();
-  return count;
+  return 1U + others_version_;
 }
 
 std::function<void()> FileOperation::ReplaceContent(bool is_same_version) {
-  if (!is_same_version && use_.Find()) ++use().others_versions;
+  if (!is_same_version) ++others_version_;
   return FileUpload::ReplaceContent(is_same_version);
 }
 

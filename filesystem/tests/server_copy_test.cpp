@@ -261,18 +261,30 @@ TEST_P(ColleaguesSave, IsSparedByARenameThatIsUnderWay) {
   EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::ALREADY_EXISTS));
 }
 
-// As `mv -n` does: it has asked before, and nothing else can tell it.
-TEST_P(ColleaguesSave, IsSparedByARenameToANameThatItsProgramTakesToBeFree) {
-  server->Put("new", "new");
-  Mount();
-  EXPECT_NE(access((drive / "doc").c_str(), F_OK), 0);
-  server->Put("doc", "theirs");
-  platform::AdvanceClockForTest(1h);
-  EXPECT_EQ(Rename("new", "doc"), EEXIST);
-  ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->Content(), (Tree{{"doc", "theirs"}, {"new", "new"}}));
-  EXPECT_EQ(access((drive / "doc").c_str(), F_OK), 0);
-  EXPECT_EQ(Rename("new", "doc"), 0) << "now it has been seen";
+// As `mv` and `rm` do, which look first. By the time that the folder is free for them, the kernel
+// finds what the drive has learnt since.
+TEST_P(ColleaguesSave, IsSparedByAProgramThatWasShownAnotherVersionOrNone) {
+  for (const char* name : {"free", "doc", "deleted"}) {
+    SCOPED_TRACE(name);
+    const auto is_there = [&] { return access((drive / name).c_str(), F_OK) == 0; };
+    const auto change = [&] {
+      return name == std::string("deleted") ? Unlink(name) : Rename("new", name);
+    };
+    server->Put("new", "new");
+    if (name != std::string("free")) server->Put(name, "old");
+    Mount();
+    is_there();
+    std::this_thread::sleep_for(1100ms);  // As long as the kernel keeps the answer.
+    server->Put(name, "theirs");
+    platform::AdvanceClockForTest(1h);
+    EXPECT_EQ(change(), EEXIST);
+    EXPECT_EQ(server->Content(), (Tree{{name, "theirs"}, {"new", "new"}}));
+    EXPECT_TRUE(is_there());
+    EXPECT_EQ(change(), 0) << "now it has been seen";
+    ASSERT_TRUE(drive.Settle());
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+    for (const auto& [path, content] : server->Content()) server->Remove(path);
+  }
 }
 
 // The backup's name is the same each time, and the program minds no failure.

@@ -19,15 +19,15 @@ class ShownItem {
  public:
   ShownItem() = default;  // None.
   explicit ShownItem(std::shared_ptr<File> item)
-      : item_(std::move(item)), version_(item_ ? item_->CountOthersVersions() : 0) {}
+      : item_(std::move(item)), version_(item_ ? item_->ShownVersion() : 0) {}
 
   bool Is(const std::shared_ptr<File>& found) const {
-    return found == item_ && (!found || found->CountOthersVersions() == version_);
+    return found == item_ && (!found || found->ShownVersion() == version_);
   }
 
  private:
   std::shared_ptr<File> item_;
-  int version_ = 0;
+  unsigned version_ = 0;
 };
 
 class NodeMove {

@@ -109,7 +109,7 @@ void Dispatcher::Number(InodeId inode, struct stat* attributes) {
 
 fuse_entry_param Dispatcher::RememberEntry(InodeId folder, const char* name,
                                            const struct stat& attributes, bool is_new) {
-  if (is_new) free_names_.NoteTaken(folder, name);
+  if (is_new) shown_names_.NoteTaken(folder, name);
   fuse_entry_param entry = {};
   entry.ino = inodes_.Remember(folder, name, attributes, is_new);
   entry.attr = attributes;
@@ -124,10 +124,10 @@ void Dispatcher::ReplyWithEntry(Request& request, InodeId folder, const char* na
   const int result = WithTarget(
       folder, name, [&](const Target& file) { return operations_.GetAttr(file, &attributes); });
   const pid_t thread = fuse_req_ctx(request.handle())->pid;
-  if (result == -ENOENT) free_names_.NoteLookup(thread, folder, name, /*found=*/false);
+  if (result == -ENOENT) shown_names_.NoteLookup(thread, folder, name, nullptr);
   if (result < 0) return request.Finish(result);
   fuse_entry_param entry = RememberEntry(folder, name, attributes, is_new);
-  if (free_names_.NoteLookup(thread, folder, name, /*found=*/true)) entry.entry_timeout = 0;
+  if (shown_names_.NoteLookup(thread, folder, name, &attributes)) entry.entry_timeout = 0;
   if (fuse_reply_entry(request.handle(), &entry) != 0) inodes_.Forget(entry.ino, 1);
 }
 
@@ -219,6 +219,8 @@ void Dispatcher::RemoveDir(Request& request, fuse_ino_t folder, const char* name
 
 void Dispatcher::Remove(Request& request, InodeId folder, const char* name,
                         int (Operations::*remove)(const std::string&)) {
+  const pid_t thread = fuse_req_ctx(request.handle())->pid;
+  if (shown_names_.IsUnseen(thread, folder, name)) return request.Finish(-EEXIST);
   request.Finish(ChangeName(request, {folder}, name, [&](const std::string& path) {
     const int result = (operations_.*remove)(path);
     if (result == 0) notices_.Send(inodes_.Removed(folder, name));
@@ -230,7 +232,7 @@ void Dispatcher::Rename(Request& request, fuse_ino_t folder, const char* name,
                         fuse_ino_t new_folder, const char* new_name) {
   if (WillMeanAnother(new_folder, new_name)) return request.Finish(-EBUSY);
   const pid_t thread = fuse_req_ctx(request.handle())->pid;
-  if (free_names_.HasTurnedUp(thread, new_folder, new_name)) return request.Finish(-EEXIST);
+  if (shown_names_.IsUnseen(thread, new_folder, new_name)) return request.Finish(-EEXIST);
   moved_folders_.ForgetRead(thread, inodes_.Locate(new_folder).path);
   const InodeTable::NameChange change = {folder, new_folder, inodes_.Child(folder, name), new_name};
   const auto rename = [&](const std::string& from) {
@@ -238,7 +240,7 @@ void Dispatcher::Rename(Request& request, fuse_ino_t folder, const char* name,
     if (to.path.empty()) return -ENOENT;
     const int result = operations_.Rename(from, to.path);
     if (result != 0) return result;
-    free_names_.NoteTaken(new_folder, new_name);
+    shown_names_.NoteTaken(new_folder, new_name);
     notices_.Send(inodes_.Renamed(folder, name, new_folder, new_name));
     return result;
   };

@@ -8,12 +8,12 @@
 #include <vector>
 
 #include "platform/linux/tsfuse/abandoned_changes.h"
-#include "platform/linux/tsfuse/free_names.h"
 #include "platform/linux/tsfuse/inode_table.h"
 #include "platform/linux/tsfuse/libfuse.h"
 #include "platform/linux/tsfuse/moved_folders.h"
 #include "platform/linux/tsfuse/notice_sender.h"
 #include "platform/linux/tsfuse/request.h"
+#include "platform/linux/tsfuse/shown_names.h"
 #include "platform/tsfuse.h"
 
 namespace platform::tsfuse {
@@ -104,7 +104,7 @@ class Dispatcher {
   std::unordered_map<uint64_t, std::vector<std::string>> open_folders_;
   std::atomic<uint64_t> last_open_folder_ = 0;
   MovedFolders moved_folders_;
-  FreeNames free_names_;
+  ShownNames shown_names_;
 };
 
 template <class Call>

@@ -134,7 +134,7 @@ void Dispatcher::ReadDir(Request& request, fuse_ino_t inode, size_t size, off_t 
     if (result < 0) return request.Finish(result);
     const pid_t thread = fuse_req_ctx(request.handle())->pid;
     moved_folders_.KeepToFirstRead(thread, inodes_.Locate(inode).path, entries);
-    free_names_.NoteRead(thread, inode);
+    shown_names_.NoteRead(thread, inode);
     names.reserve(entries.size());
     for (const DirEntry& entry : entries) names.push_back(entry.name);
   }

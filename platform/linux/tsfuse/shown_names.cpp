@@ -1,49 +1,60 @@
-#include "platform/linux/tsfuse/free_names.h"
+#include "platform/linux/tsfuse/shown_names.h"
 
 #include <algorithm>
 
-namespace platform::tsfuse {
+#include "platform/linux/tsfuse/moved_folders.h"
 
-FreeNames::Answer* FreeNames::FindLocked(pid_t thread, InodeId folder, std::string_view name) {
-  const auto found = std::ranges::find_if(answers_, [&](const Answer& answer) {
+namespace platform::tsfuse {
+namespace {
+
+constexpr size_t kMostAnswers = 8;  // Of one thread.
+
+}  // namespace
+
+ShownNames::Answer* ShownNames::FindLocked(pid_t thread, InodeId folder, std::string_view name) {
+  Answers& answers = OfThread(thread);
+  const auto found = std::ranges::find_if(answers, [&](const Answer& answer) {
     return answer.thread == thread && answer.folder == folder && answer.name == name;
   });
-  return found == answers_.end() ? nullptr : &*found;
+  return found == answers.end() ? nullptr : &*found;
 }
 
-bool FreeNames::NoteLookup(pid_t thread, InodeId folder, std::string_view name, bool found) {
+bool ShownNames::NoteLookup(pid_t thread, InodeId folder, std::string_view name,
+                            const struct stat* found) {
+  const dev_t version = found ? found->st_rdev : 0;
   std::lock_guard lock(mutex_);
-  Answer* const answer = FindLocked(thread, folder, name);
-  if (!found) {
-    (answer ? *answer : answers_[next_++ % answers_.size()]) = {thread, folder, std::string(name)};
-    return false;
+  if (Answer* const answer = FindLocked(thread, folder, name)) {
+    answer->is_unseen = found && answer->version != version;
+    // `mv` looks again when a name is taken, and then goes over whatever it is: what counts is what
+    // was there when the user called it.
+    if (!answer->is_unseen || !IsMover(thread)) answer->version = version;
+    return answer->is_unseen;
   }
-  if (!answer) return false;
-  const bool is_seen = answer->has_turned_up;  // The last look-up was the program's own.
-  if (is_seen)
-    *answer = {};
-  else
-    answer->has_turned_up = true;
-  return !is_seen;
+  Answers& answers = OfThread(thread);
+  answers.push_back({thread, folder, std::string(name), version});
+  if (answers.size() > kMostAnswers) answers.pop_front();
+  return false;
 }
 
-bool FreeNames::HasTurnedUp(pid_t thread, InodeId folder, std::string_view name) {
+bool ShownNames::IsUnseen(pid_t thread, InodeId folder, std::string_view name) {
   std::lock_guard lock(mutex_);
   const Answer* const answer = FindLocked(thread, folder, name);
-  return answer && answer->has_turned_up;
+  return answer && answer->is_unseen;
 }
 
-void FreeNames::NoteRead(pid_t thread, InodeId folder) {
+void ShownNames::NoteRead(pid_t thread, InodeId folder) {
   std::lock_guard lock(mutex_);
-  for (Answer& answer : answers_) {
-    if (answer.thread == thread && answer.folder == folder) answer = {};
-  }
+  std::erase_if(OfThread(thread), [&](const Answer& answer) {
+    return answer.thread == thread && answer.folder == folder;
+  });
 }
 
-void FreeNames::NoteTaken(InodeId folder, std::string_view name) {
+void ShownNames::NoteTaken(InodeId folder, std::string_view name) {
   std::lock_guard lock(mutex_);
-  for (Answer& answer : answers_) {
-    if (answer.folder == folder && answer.name == name) answer = {};
+  for (Answers& answers : answers_) {
+    std::erase_if(answers, [&](const Answer& answer) {
+      return answer.folder == folder && answer.name == name;
+    });
   }
 }
 

@@ -1,13 +1,13 @@
-// A program can mean to replace only what it has been shown. Before it asks for a rename, the
-// kernel looks the new name up itself: a file that only this look finds, after the program has
-// heard that the name is free, is somebody else's. `mv -n` is such a program, as no volume of this
-// kind can refuse a taken name for it.
+// A program can mean to replace or delete only what it has been shown. But before it asks for that,
+// the kernel looks the name up itself, and that may be minutes later, when the folder is free
+// again: what only this look finds is somebody else's. Nor can a volume of this kind refuse a taken
+// name for `mv -n`, which therefore asks first whether there is one.
 #pragma once
 
-#include <sys/types.h>
+#include <sys/stat.h>
 
 #include <array>
-#include <cstddef>
+#include <deque>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -16,14 +16,15 @@
 
 namespace platform::tsfuse {
 
-// Thread-safe. Remembers what threads were told lately.
-class FreeNames {
+// Thread-safe. Remembers what each thread was told of the last names that it has looked up.
+class ShownNames {
  public:
-  // A thread's look-up has found the name, or that it is free. True when that has just changed: the
-  // kernel must not keep the answer, so that a rename looks again if the program has asked for it.
-  bool NoteLookup(pid_t thread, InodeId folder, std::string_view name, bool found);
-  // Whether only the last look-up has found it, which is then the kernel's own.
-  bool HasTurnedUp(pid_t thread, InodeId folder, std::string_view name);
+  // A look-up is being answered; null: the name is free. True when the thread was told otherwise
+  // before: the kernel must not keep the answer, so that it asks again if this look was the
+  // program's own.
+  bool NoteLookup(pid_t thread, InodeId folder, std::string_view name, const struct stat* found);
+  // Whether only the last look-up has found what has the name, which was then the kernel's.
+  bool IsUnseen(pid_t thread, InodeId folder, std::string_view name);
   // The thread reads the folder, and sees what is there.
   void NoteRead(pid_t thread, InodeId folder);
   // A program of this machine has put an item there.
@@ -31,17 +32,20 @@ class FreeNames {
 
  private:
   struct Answer {
-    pid_t thread = 0;
-    InodeId folder = 0;
+    pid_t thread;
+    InodeId folder;
     std::string name;
-    bool has_turned_up = false;
+    dev_t version;  // 0: the name was free.
+    bool is_unseen = false;
   };
+  using Answers = std::deque<Answer>;  // The newest last.
 
+  // Threads may share one, and then remember less.
+  Answers& OfThread(pid_t thread) { return answers_[thread % answers_.size()]; }
   Answer* FindLocked(pid_t thread, InodeId folder, std::string_view name);
 
   std::mutex mutex_;
-  std::array<Answer, 256> answers_;
-  size_t next_ = 0;  // The oldest.
+  std::array<Answers, 256> answers_;
 };
 
 }  // namespace platform::tsfuse
