@@ -5,6 +5,7 @@
 
 #include "common/protocol_call.h"
 #include "common/protocol_table.h"
+#include "common/rfc3339.h"
 #include "common/text.h"
 
 namespace {
@@ -51,6 +52,14 @@ ServerTraits ServerTraits::Of(IProtocol_V2& connector) {
           .sends_notices = has(kFeatureReportsChanges | kFeatureAsyncListing),
           .listing_lags = has(kFeatureLaggingListing),
           .may_hide_dot_names = std::ranges::count(types, "dav") > 0};
+}
+
+std::string ServerTraits::ToLocalTime(const std::string& text) const {
+  return has_wall_clock_times ? AdjustServerTimeOffset(text) : text;
+}
+
+std::string ServerTraits::ToServerTime(time_t time) const {
+  return has_wall_clock_times ? AdjustOffsetForServerTime(time) : NoAdjustOffsetForServerTime(time);
 }
 
 int ServerTraits::CheckNewPath(std::string_view path) const {

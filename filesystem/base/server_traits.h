@@ -2,6 +2,8 @@
 // feature word stays the same while it is mounted.
 #pragma once
 
+#include <ctime>
+#include <string>
 #include <string_view>
 
 struct IProtocol_V2;
@@ -35,6 +37,9 @@ struct ServerTraits {
   bool has_wall_clock_times : 1;  // They are to be shifted by the local offset.
   bool keeps_own_times : 1;       // It takes none from us.
   bool lists_rounded_times : 1;   // In the manner of `ls`, by a clock whose offset is a guess.
+  // Its text as a record keeps it for programs, and theirs as it wants it.
+  std::string ToLocalTime(const std::string& text) const;
+  std::string ToServerTime(time_t time) const;
   // Whether it is known to leave a file's time alone when it renames it.
   bool MovesKeepTimes() const { return ids_follow_names || lists_rounded_times; }
 

@@ -6,12 +6,9 @@
 #include <memory>
 #include <mutex>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "common/protocol.h"
-#include "filesystem/base/file_version.h"
-#include "filesystem/base/server_traits.h"
 #include "filesystem/item/file_system_operation.h"
 #include "filesystem/item/stored_item.h"
 #include "platform/clock.h"
@@ -28,7 +25,7 @@ class FileBase : public INotifier, public FileSystemOperation {
 
   // Null when the drive is going away.
   std::shared_ptr<IProtocol_V2> GetProtocol() const { return connector_.lock(); }
-  const ServerTraits& server() const { return server_; }
+  const ServerTraits& server() const { return record_.server(); }
 
   _FS_FILE_EXT SnapshotData() const;
   std::string SnapshotId() const;
@@ -67,24 +64,24 @@ class FileBase : public INotifier, public FileSystemOperation {
   void DistrustRecord();
   // Whether the server is known to leave its time alone when it renames it or moves it.
   bool MovesKeepTimes(bool to_other_folder = false) const;
-  // The server is about to give the file this time, or has done so unheard, and leaves it the same
-  // version. Without a text it chooses one, as after a move that copies.
-  void ExpectNewTime(const std::string& time = {});
-  void ForgetExpectedTime();
-  bool IsNewTimeExpected() const;
   // Whether the node was made, merged or edited at or after that time.
   bool ChangedSince(platform::TimePoint time) const;
 
-  // Whether the server's record tells of other content than the node has.
-  bool DiffersFrom(const _FS_FILE_V2& listed) const;
-  // Size and time. Where listings round times, a listing's: only those can be compared.
-  std::pair<long long, std::string> ServerVersion() const;
-  // The one that the server has told of last; with a second time while that is expected.
-  std::vector<FileVersion> KnownVersions() const;
-  // Whether an answer tells of another.
-  bool IsOtherVersion(const _FS_FILE_V2& answer) const { return IsOther(answer, false); }
-  // The same for a listing's record, whose time may be rounded.
-  bool IsListedAsOther(const _FS_FILE_V2& listed) const { return IsOther(listed, true); }
+  // KnownVersion explains these.
+  bool IsListedAsOther(const _FS_FILE_V2& listed) const {
+    return ReadData([&](const KnownVersion& known) { return known.IsListedAsOther(listed); });
+  }
+  bool DiffersFrom(const _FS_FILE_V2& reported) const {
+    return ReadData([&](const KnownVersion& known) { return known.DiffersFrom(reported); });
+  }
+  std::vector<FileVersion> KnownVersions() const { return ReadData(&KnownVersion::Versions); }
+  std::pair<long long, std::string> ServerVersion() const {
+    return ReadData(&KnownVersion::AsListed);
+  }
+  bool IsNewTimeExpected() const { return ReadData(&KnownVersion::IsTimeExpected); }
+  void ExpectNewTime(const std::string& time = {});
+  void ForgetExpectedTime();
+
   // When this drive last made, uploaded, renamed or moved the item.
   platform::TimePoint LastOwnChange() const;
 
@@ -92,10 +89,10 @@ class FileBase : public INotifier, public FileSystemOperation {
   // content has changed loses its cached content; `reinitialize` re-keys one that has not. The node
   // keeps its place: its parent, and its name but for the case.
   void Update(const _FS_FILE_V2* listed, bool force, bool reinitialize);
-  // The same for an answer that was asked for at `asked`: it is dropped when it may be stale.
-  void UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::TimePoint asked);
-  // The same for a record of a listing, whose time may be rounded.
-  void UpdateFromListing(const _FS_FILE_V2& listed, platform::TimePoint asked);
+  // The same for a record that was asked for at `asked`: it is dropped when it may be stale.
+  // `is_listed`: its time may be rounded.
+  void UpdateUnlessChangedSince(const _FS_FILE_V2& reported, platform::TimePoint asked,
+                                bool is_listed = false);
   // For a file that a program holds open for writing, which is not merged: the program sees by the
   // time that saving would replace somebody else's version. It still has the content it opened.
   void ShowTimeOfOtherVersion(const _FS_FILE_V2& reported);
@@ -127,9 +124,6 @@ class FileBase : public INotifier, public FileSystemOperation {
   bool GetLocalCreated() const { return local_created_; }
   void SetLocalCreated(bool created) { local_created_ = created; }
 
-  // A server's time text as the record keeps it, and a time as the server wants it.
-  std::string ServerToLocalTime(const std::string& text) const;
-  std::string LocalToServerTime(time_t time) const;
   bool StatTimesAreLocal() const { return server().has_true_times; }
   static time_t RFC3339ToStatTime(const std::string& text, bool local);
 
@@ -149,39 +143,20 @@ class FileBase : public INotifier, public FileSystemOperation {
   // Whether a look-up tells of the version that the record has, which then counts as new.
   // `had_content`: bytes were cached before the question, under the record as it was.
   bool ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked, bool had_content);
-  // The time of our own upload may only be assumed, and a second off. Takes that of a look-up then.
-  void CorrectUploadTime(const _FS_FILE_V2& found);
-  // These two under the update lock. A move may have taken somebody else's version along, which the
-  // next upload is not to replace.
-  void TakeContextLocked(const _FS_FILE_V2& moved);
-  // Takes those times that the server's record tells.
-  void TakeTimesLocked(const _FS_FILE_V2& reported);
 
  private:
   struct Merge;
 
-  _FS_FILE_EXT& Record() const { return record_.Unfold(); }  // Under the update lock.
-  bool ListsRoundedTimes() const { return !is_folder_ && server_.lists_rounded_times; }
-  bool IsOther(const _FS_FILE_V2& reported, bool is_listed) const;
-  FileVersion VersionOf(const _FS_FILE_EXT& data) const;  // Under the update lock.
-  void TakeExpectedTimeLocked(const _FS_FILE_V2& reported);
-  Merge MergeLocked(const _FS_FILE_V2& listed);
+  KnownVersion& Record() const { return record_.Unfold(); }  // Under the update lock.
+  Merge MergeLocked(const _FS_FILE_V2& reported, bool is_listed = false);
   void FinishMerge(const Merge& merge, bool reinitialize);  // Owed after each MergeLocked.
-  void TakeRecordLocked(const _FS_FILE_V2& reported);
 
   const std::weak_ptr<IProtocol_V2> connector_;
-  const ServerTraits server_;
   const bool is_folder_;
   std::atomic<bool> local_created_ = false;
   std::atomic<int> merges_ = 0;  // That have changed the record, not yet the content.
 
   // Under the update lock.
-  bool time_is_rounded_ = false;
-  bool shows_former_time_ = false;  // Of another version, which was saved in the same minute.
-  // No look-up has told of its time since, so it may be a second off where that is assumed.
-  // ServerPlaces can't tell: it lets go of what has landed after some minutes.
-  bool is_upload_unconfirmed_ = false;
-  std::unique_ptr<const std::string> expected_time_;
   mutable std::recursive_mutex update_lock_;
   mutable StoredItem record_;
   platform::TimePoint updated_at_;

@@ -205,7 +205,7 @@ bool FileCache::HoldsContent() const {
 bool FileCache::IsOfThisMoment(const IProtocol_V2& connector, const std::string& server_time,
                                std::chrono::seconds ago) const {
   if (server().reports_changes) return false;
-  const time_t saved = RFC3339ToStatTime(ServerToLocalTime(server_time), StatTimesAreLocal());
+  const time_t saved = RFC3339ToStatTime(server().ToLocalTime(server_time), StatTimesAreLocal());
   return std::abs(TimeOnServer(connector) - ago.count() - saved) < kMoment.count();
 }
 

@@ -5,13 +5,13 @@
 
 #include <algorithm>
 
-namespace {
+using Item = KnownVersion;
+constexpr std::string Item::*const StoredItem::kTexts[] = {
+    &Item::id,           &Item::name,         &Item::parent,       &Item::ctx,
+    &Item::ctime,        &Item::atime,        &Item::mtime,        &Item::server_ctime,
+    &Item::server_atime, &Item::server_mtime, &Item::listed_mtime, &Item::expected_mtime_};
 
-using Item = _FS_FILE_EXT;
-constexpr std::string Item::*kTexts[] = {
-    &Item::id,           &Item::name,         &Item::parent,      &Item::ctx,
-    &Item::ctime,        &Item::atime,        &Item::mtime,       &Item::server_ctime,
-    &Item::server_atime, &Item::server_mtime, &Item::listed_mtime};
+namespace {
 
 constexpr int kBitsPerByte = 7;
 constexpr size_t kMore = 1 << kBitsPerByte;
@@ -70,7 +70,7 @@ class TextReader {
 
 }  // namespace
 
-_FS_FILE_EXT& StoredItem::Unfold() {
+KnownVersion& StoredItem::Unfold() {
   if (!unfolded_) {
     unfolded_ = std::make_unique<Item>(Unpack());
     texts_.reset();
@@ -88,18 +88,20 @@ void StoredItem::Fold() {
   size_ = item.size;
   server_size_ = item.server_size;
   attr_ = item.attr;
+  time_ = item.time_;
   parents_ = item.parents.size();
   unfolded_.reset();
 }
 
-_FS_FILE_EXT StoredItem::Unpack() const {
-  Item item;
+KnownVersion StoredItem::Unpack() const {
+  Item item(server_);
   TextReader reader(texts_.get());
   for (const auto text : kTexts) item.*text = reader.Next();
   while (item.parents.size() < parents_) item.parents.emplace_back(reader.Next());
   item.size = size_;
   item.server_size = server_size_;
   item.attr = attr_;
+  item.time_ = time_;
   return item;
 }
 

@@ -151,7 +151,7 @@ void FindFiles::Apply() {
   }
 
   for (const auto& [child, record] : changes.updated) {
-    child->UpdateFromListing(record, asked_at_);
+    child->UpdateUnlessChangedSince(record, asked_at_, /*is_listed=*/true);
     if (!child->CanUpdateData()) {
       child->MissRemoteUpdate(record);
       if (!child->ChangedSince(asked_at_)) child->ShowTimeOfOtherVersion(record);

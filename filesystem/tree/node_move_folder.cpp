@@ -157,7 +157,10 @@ void NodeMove::FollowCopies() {
   if (LookUpItem(*connector_, (*oldest)->BuildServerId(), {}, &found) != AERROR::SUCCESS) return;
   NoteMoveToFolder(*connector_, time(*oldest), found.mtime);
   if (found.mtime == time(*oldest)) return;
-  for (const auto& file : files) file->ExpectNewTime();
+  for (const auto& file : files) {
+    file->ExpectNewTime();
+    file->FoldRecord();
+  }
   for (const auto& file : files) file->LearnTimeAfterMove();
 }
 

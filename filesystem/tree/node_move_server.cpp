@@ -30,7 +30,7 @@ _FS_FILE_V2 NodeMove::ItemUnderNewName() const {
   const auto for_server = [this](const std::string& local, const std::string& server) {
     if (server_.keeps_own_times) return server;
     if (local.empty() || !server_.has_wall_clock_times) return local;
-    return node_->LocalToServerTime(RFC3339ToLocalTM(local));
+    return server_.ToServerTime(RFC3339ToLocalTM(local));
   };
   item.ctime = for_server(data.ctime, data.server_ctime);
   item.atime = for_server(data.atime, data.server_atime);

@@ -98,10 +98,10 @@ void FileUpload::AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved) 
            name.c_str(), job.item.name.c_str());
   }
   // Also when the file was renamed again: until then its content is found under this id.
-  EditData([&](_FS_FILE_EXT&) {
+  EditData([&](KnownVersion& known) {
     if (IsUnlinked()) return;
     SetServerId(moved.id);
-    if (!moved.ctx.empty()) TakeContextLocked(moved);
+    if (!moved.ctx.empty()) known.TakeContext(moved);
   });
   if (!MovesKeepTimes(job.item.parent != job.target)) ExpectNewTime();
   QueueTimeSync("RequeueTimeSync");

@@ -28,7 +28,7 @@ std::string FileUpload::StatTimeToText(time_t time) const {
 }
 
 std::string FileUpload::TimeTextForServer(const std::string& text) const {
-  return text.empty() ? text : LocalToServerTime(RFC3339ToLocalTM(text));
+  return text.empty() ? text : server().ToServerTime(RFC3339ToLocalTM(text));
 }
 
 // Sends the times of `node`. After a success `item` holds what the server has made of them; until
@@ -69,12 +69,13 @@ bool FileUpload::MergeUploadedItem(const Transfer& transfer, IProtocol_V2& proto
   const bool server_keeps_times = server().keeps_own_times;
   // Some of these keep the time that a file brings along, which tells nothing of their clock.
   if (server_keeps_times && !item.mtime.empty() && item.mtime != transfer.item.mtime) {
-    const std::string given = ServerToLocalTime(item.mtime);
+    const std::string given = server().ToLocalTime(item.mtime);
     NoteServerTime(protocol, RFC3339ToStatTime(given, StatTimesAreLocal()));
   }
   // A small file is often stamped by the server in the very second in which it was written here.
-  const bool stamped_alike = !IsTimeChanged() && RFC3339ToLocalTM(ServerToLocalTime(item.mtime)) ==
-                                                     RFC3339ToLocalTM(sent.mtime);
+  const bool stamped_alike =
+      !IsTimeChanged() &&
+      RFC3339ToLocalTM(server().ToLocalTime(item.mtime)) == RFC3339ToLocalTM(sent.mtime);
   // The content has landed whatever becomes of this, and a failure is logged.
   const bool pushed = !server_keeps_times && !stamped_alike &&
                       PushTimes(protocol, sent, item,
@@ -147,11 +148,11 @@ void FileUpload::RunSetFileTimeJob() {
   };
   const bool pushed = push();
 
-  EditData([&](_FS_FILE_EXT& data) {
+  EditData([&](KnownVersion& data) {
     const _FS_FILE_V2 current = data;
     const bool is_same_version =
         data.server_size == known.server_size && data.server_mtime == known.server_mtime;
-    if (pushed && is_same_version) TakeTimesLocked(item);
+    if (pushed && is_same_version) data.TakeTimes(item);
     if (pushed) ForgetExpectedTime();
     if (SameTimes(current, sent)) return SetTimeUnchanged();
     CopyTimes(current, data);  // Changed again meanwhile; another job is queued.

@@ -40,7 +40,7 @@ SpoolBridge::ServerBase SpoolBridge::CurrentServerBase() const {
   const _FS_FILE_EXT data = node_.SnapshotData();
   if (data.id.empty()) return {};
   return {true, data.server_size,
-          FileBase::RFC3339ToStatTime(node_.ServerToLocalTime(data.server_mtime),
+          FileBase::RFC3339ToStatTime(node_.server().ToLocalTime(data.server_mtime),
                                       node_.StatTimesAreLocal())};
 }
 

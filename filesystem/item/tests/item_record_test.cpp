@@ -15,20 +15,22 @@ TEST(ItemRecord, AWindowsTimeBecomesSecondsSince1970) {
 }
 
 TEST(ItemRecord, FoldingLosesNothing) {
-  const auto fields = [](const _FS_FILE_EXT& item) {
+  const auto fields = [](const KnownVersion& item) {
     return std::tuple(item.id, item.attr, item.size, item.ctime, item.atime, item.mtime, item.name,
                       item.ctx, item.parents, item.parent, item.server_size, item.server_ctime,
-                      item.server_atime, item.server_mtime, item.listed_mtime);
+                      item.server_atime, item.server_mtime, item.listed_mtime,
+                      item.Versions().size(), item.Versions().back().mtime);
   };
-  StoredItem stored;
+  StoredItem stored{ServerTraits()};
   for (const size_t length : {0, 63, 64, 20'000}) {
-    _FS_FILE_EXT& item = stored.Unfold();
+    KnownVersion& item = stored.Unfold();
     item.id = item.name = std::string(length, '\xff');
     item.ctx = std::string("a\0b", 3);
     item.ctime = "c", item.atime = "a", item.mtime = item.listed_mtime = "m";
     item.server_ctime = "sc", item.server_atime = "", item.server_mtime = "sm";
     item.parent = "p", item.parents = {"q", "p", ""};
     item.attr = kAttrFile, item.size = 1LL << 40, item.server_size = 7;
+    item.ExpectTime("em");
     const auto before = fields(item);
     stored.Fold();
     EXPECT_EQ(stored.Read(fields), before);
