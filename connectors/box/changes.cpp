@@ -101,7 +101,7 @@ AERROR Box::ReadCurrentItem(const JsonObject& source, JsonObject& out) {
   const auto ask = [&](CURLImpl& curl) {
     curl.AddQuery("fields",
                   "type,id,name,size,content_created_at,content_modified_at,parent,"
-                  "path_collection,item_status");
+                  "path_collection,item_status,permissions");
     return Get(curl, ItemUrl(type == "folder", source.TextAt("id")));
   };
   const auto read = [&](const JsonObject& item) {

@@ -8,7 +8,8 @@
 namespace BOX {
 
 // What FillData needs of an item besides its type and id, which Box always sends.
-inline constexpr char kRecordFields[] = "content_created_at,content_modified_at,size,name";
+inline constexpr char kRecordFields[] =
+    "content_created_at,content_modified_at,size,name,permissions";
 
 // Fills `out` from one of Box's items. False for what is neither file nor folder, such as a web
 // link. Throws when a member is missing. In both cases `out` stays as it was.

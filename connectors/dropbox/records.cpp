@@ -1,5 +1,6 @@
 #include "connectors/dropbox/records.h"
 
+#include "common/closed_folder.h"
 #include "common/rfc3339.h"
 #include "common/text.h"
 #include "connectors/common/json_request.h"
@@ -58,6 +59,7 @@ void Records::FillData(const JsonObject& metadata, _FS_FILE_V2* out, const char*
   out->name = ShownName(metadata);
   out->id = IdOf(path, shared_folder);
   out->attr = folder ? kAttrFolder : kAttrFile;
+  if (folder && metadata.BoolAt("sharing_info/read_only")) out->attr |= kAttrTakesNoFiles;
   out->size = size;
   out->mtime = metadata.TextAt("client_modified", metadata.TextAt("server_modified"));
   if (out->mtime.empty()) out->mtime = TimeToRFC3339(time(nullptr));

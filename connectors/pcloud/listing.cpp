@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "common/closed_folder.h"
 #include "common/path.h"
 #include "common/rfc3339.h"
 #include "connectors/pcloud/pcloud.h"
@@ -34,6 +35,7 @@ void PCloud::FillData(const JsonObject& item, _FS_FILE_V2* record) {
   if (!item.HasObject("isfolder")) return;
   const bool is_folder = item["isfolder"];
   record->attr = is_folder ? kAttrFolder : kAttrFile;
+  if (is_folder && !item.BoolAt("cancreate", true)) record->attr |= kAttrTakesNoFiles;
   if (is_folder) return;
   record->size = item.GetObject("size");
   links_.Reported(*record);

@@ -1,3 +1,4 @@
+#include "common/closed_folder.h"
 #include "common/folder_content.h"
 #include "connectors/box/records.h"
 #include "connectors/box/tests/fake_box.h"
@@ -94,6 +95,12 @@ TEST_F(BoxTest, AFolderOfWebLinksGoesOnlyWithItsContent) {
   EXPECT_FALSE(tree().Find("folder"));
   std::vector<Item> items;
   EXPECT_EQ(drive().List(folder, &items), AERROR::FILE_NOT_FOUND);
+}
+
+TEST_F(BoxTest, AFolderThatMayOnlyBeReadTakesNoFiles) {
+  tree().Edit(tree().PutFolder("theirs").id, [](fake::Item& item) { item.extra["read_only"]; });
+  EXPECT_TRUE(drive().Child(root_, "theirs").attr & kAttrTakesNoFiles);
+  EXPECT_FALSE(drive().MakeFolder(root_, "mine").attr & kAttrTakesNoFiles);
 }
 
 TEST_F(BoxTest, AnExpiredTokenIsRenewedAndTheWholeFileSentAgain) {

@@ -134,6 +134,7 @@ Value Box::Describe(const Item& item) const {
   json["content_created_at"] = root ? Value() : BoxTime(item.created);
   json["content_modified_at"] = root ? Value() : BoxTime(item.modified);
   json["item_status"] = "active";
+  json["permissions"] = Object({{"can_upload", !item.extra.contains("read_only")}});
   json["parent"] = root ? Value() : Object({{"type", "folder"}, {"id", item.parent}});
   Value& path = json["path_collection"]["entries"] = Array();
   if (const std::optional<Item> parent = tree().Get(item.parent)) {

@@ -1,5 +1,6 @@
 #include <future>
 
+#include "common/closed_folder.h"
 #include "common/folder_content.h"
 #include "connectors/dropbox/tests/fake_dropbox.h"
 #include "connectors/tests/fake/cloud_test.h"
@@ -137,6 +138,12 @@ TEST_F(DropboxTest, ATemporaryFileWhoseNameIsRefusedIsStoredUnderAnother) {
   drive().Put(root_, "~WRD0002.tmp", "new");
   EXPECT_EQ(tree().ContentOf("WRD0002.tmp"), "new");
   EXPECT_THAT(drive().Names(root_), ElementsAre("WRL0001.tmp", "~WRD0002.tmp"));
+}
+
+TEST_F(DropboxTest, AFolderThatMayOnlyBeReadTakesNoFiles) {
+  tree().Edit(tree().PutFolder("theirs").id, [](fake::Item& item) { item.extra["read_only"]; });
+  EXPECT_TRUE(drive().Child(root_, "theirs").attr & kAttrTakesNoFiles);
+  EXPECT_FALSE(drive().MakeFolder(root_, "mine").attr & kAttrTakesNoFiles);
 }
 
 TEST_F(DropboxTest, ADocumentThatOnlyTheWebShowsIsNoEmptyFile) {

@@ -141,6 +141,7 @@ Value Dropbox::Describe(const Item& item, const std::string& path) const {
   json["path_display"] = Lower(SplitPath(path).first) + "/" + SplitPath(path).second;
   json[".tag"] = item.folder ? "folder" : "file";
   json["id"] = "id:" + item.id;
+  if (item.extra.contains("read_only")) json["sharing_info"] = Object({{"read_only", true}});
   if (!item.folder) {
     json["size"] = item.size();
     json["rev"] = Revision(item);

@@ -7,7 +7,8 @@
 
 namespace fake {
 
-// Dropbox's HTTP API 2.
+// Dropbox's HTTP API 2. A folder whose `extra` has "read_only" is somebody else's, who lets the
+// user only read it.
 class Dropbox : public Service {
  public:
   // A team's space has the shared folder "/Team", whose id is 84528, and is only seen by requests

@@ -109,6 +109,8 @@ Value PCloud::Describe(const Item& item) const {
                        {"created", Date(item.created)},
                        {"modified", Date(item.modified)}});
   if (!item.folder) json["size"] = item.size();
+  json["ismine"] = !item.extra.contains("read_only");
+  if (item.folder && item.extra.contains("read_only")) json["cancreate"] = false;
   return json;
 }
 

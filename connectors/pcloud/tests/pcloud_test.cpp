@@ -1,3 +1,4 @@
+#include "common/closed_folder.h"
 #include "common/folder_content.h"
 #include "common/text_result.h"
 #include "connectors/pcloud/link_cache.h"
@@ -187,6 +188,12 @@ TEST_F(PCloudTest, ARefusalsReasonDecides) {
     }
   }
   EXPECT_NE(drive().host().Stored("access_token"), "") << "2000 asks for a new token";
+}
+
+TEST_F(PCloudTest, AFolderThatMayOnlyBeReadTakesNoFiles) {
+  tree().Edit(tree().PutFolder("theirs").id, [](fake::Item& item) { item.extra["read_only"]; });
+  EXPECT_TRUE(drive().Child(root_, "theirs").attr & kAttrTakesNoFiles);
+  EXPECT_FALSE(drive().MakeFolder(root_, "mine").attr & kAttrTakesNoFiles);
 }
 
 TEST_F(PCloudTest, AMoveDeletesItsSourceOnlyAfterAGoodCopy) {
