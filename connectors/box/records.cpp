@@ -34,8 +34,9 @@ bool FillData(const JsonObject& item, _FS_FILE_V2* out) {
   record.id = item.GetObject("id");
   record.name = item.GetObject("name");
   record.attr = type == "file" ? kAttrFile : kAttrFolder;
-  const bool is_closed = !item.BoolAt("permissions/can_upload", true);
-  if (type == "folder" && is_closed) record.attr |= kAttrTakesNoFiles;
+  if (!item.BoolAt("permissions/can_upload", true)) {
+    record.attr |= type == "file" ? kAttrTakesNoChanges : kAttrTakesNoFiles;
+  }
   record.size = type == "file" ? static_cast<long long>(item.GetObject("size")) : 0;
   record.ctime = TimeOrNow(item.GetObject("content_created_at"));
   record.atime = record.mtime = TimeOrNow(item.GetObject("content_modified_at"));

@@ -54,12 +54,14 @@ void Records::FillData(const JsonObject& metadata, _FS_FILE_V2* out, const char*
   const std::string shared_folder = metadata.TextAt(SharedFolderMember(path));
   const bool folder = metadata.TextAt(".tag", untagged) == "folder";
   long long size = folder ? 0 : static_cast<long long>(metadata.GetObject("size"));
-  // Documents that only the web shows: `mv` would take an empty one for copied, and delete it.
-  if (!folder && !metadata.BoolAt("is_downloadable", true)) size = kUnreadableSize;
+  const bool is_web_document = !folder && !metadata.BoolAt("is_downloadable", true);
+  if (is_web_document) size = kUnreadableSize;  // `mv` would take an empty one for copied.
   out->name = ShownName(metadata);
   out->id = IdOf(path, shared_folder);
   out->attr = folder ? kAttrFolder : kAttrFile;
-  if (folder && metadata.BoolAt("sharing_info/read_only")) out->attr |= kAttrTakesNoFiles;
+  if (is_web_document || metadata.BoolAt("sharing_info/read_only")) {
+    out->attr |= folder ? kAttrTakesNoFiles : kAttrTakesNoChanges;
+  }
   out->size = size;
   out->mtime = metadata.TextAt("client_modified", metadata.TextAt("server_modified"));
   if (out->mtime.empty()) out->mtime = TimeToRFC3339(time(nullptr));

@@ -35,7 +35,9 @@ void PCloud::FillData(const JsonObject& item, _FS_FILE_V2* record) {
   if (!item.HasObject("isfolder")) return;
   const bool is_folder = item["isfolder"];
   record->attr = is_folder ? kAttrFolder : kAttrFile;
-  if (is_folder && !item.BoolAt("cancreate", true)) record->attr |= kAttrTakesNoFiles;
+  if (!item.BoolAt(is_folder ? "cancreate" : "canmodify", true)) {
+    record->attr |= is_folder ? kAttrTakesNoFiles : kAttrTakesNoChanges;
+  }
   if (is_folder) return;
   record->size = item.GetObject("size");
   links_.Reported(*record);

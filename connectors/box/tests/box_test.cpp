@@ -97,10 +97,14 @@ TEST_F(BoxTest, AFolderOfWebLinksGoesOnlyWithItsContent) {
   EXPECT_EQ(drive().List(folder, &items), AERROR::FILE_NOT_FOUND);
 }
 
-TEST_F(BoxTest, AFolderThatMayOnlyBeReadTakesNoFiles) {
-  tree().Edit(tree().PutFolder("theirs").id, [](fake::Item& item) { item.extra["read_only"]; });
+TEST_F(BoxTest, WhatMayOnlyBeReadTakesNeitherFilesNorChanges) {
+  const auto close = [](fake::Item& item) { item.extra["read_only"]; };
+  tree().Edit(tree().PutFolder("theirs").id, close);
+  tree().Edit(tree().Put("f", "theirs").id, close);
   EXPECT_TRUE(drive().Child(root_, "theirs").attr & kAttrTakesNoFiles);
+  EXPECT_TRUE(drive().Child(root_, "f").attr & kAttrTakesNoChanges);
   EXPECT_FALSE(drive().MakeFolder(root_, "mine").attr & kAttrTakesNoFiles);
+  EXPECT_FALSE(drive().Put(root_, "g", "mine").attr & kAttrTakesNoChanges);
 }
 
 TEST_F(BoxTest, AnExpiredTokenIsRenewedAndTheWholeFileSentAgain) {

@@ -190,6 +190,9 @@ Response Box::Update(const Request& request) {
 
 Response Box::Delete(const Request& request) {
   const Item item = Need(request.args[0], request.args[1]);
+  if (item.extra.contains("read_only")) {
+    return Error(403, "access_denied_insufficient_permissions");
+  }
   if (request.Query("recursive") != "true" && !tree().Children(item.id).empty()) {
     return Error(400, "folder_not_empty");
   }

@@ -8,7 +8,7 @@
 namespace fake {
 
 // Box's API 2.0. A file whose `extra["type"]` is "web_link" is listed as one.
-// A folder whose `extra` has "read_only" is somebody else's, who lets the user only read it.
+// An item whose `extra` has "read_only" is somebody else's, who lets the user only read it.
 class Box : public Service {
  public:
   static constexpr size_t kLargestRequest = 50'000'000;

@@ -140,10 +140,14 @@ TEST_F(DropboxTest, ATemporaryFileWhoseNameIsRefusedIsStoredUnderAnother) {
   EXPECT_THAT(drive().Names(root_), ElementsAre("WRL0001.tmp", "~WRD0002.tmp"));
 }
 
-TEST_F(DropboxTest, AFolderThatMayOnlyBeReadTakesNoFiles) {
-  tree().Edit(tree().PutFolder("theirs").id, [](fake::Item& item) { item.extra["read_only"]; });
+TEST_F(DropboxTest, WhatMayOnlyBeReadTakesNeitherFilesNorChanges) {
+  const auto close = [](fake::Item& item) { item.extra["read_only"]; };
+  tree().Edit(tree().PutFolder("theirs").id, close);
+  tree().Edit(tree().Put("f", "theirs").id, close);
   EXPECT_TRUE(drive().Child(root_, "theirs").attr & kAttrTakesNoFiles);
+  EXPECT_TRUE(drive().Child(root_, "f").attr & kAttrTakesNoChanges);
   EXPECT_FALSE(drive().MakeFolder(root_, "mine").attr & kAttrTakesNoFiles);
+  EXPECT_FALSE(drive().Put(root_, "g", "mine").attr & kAttrTakesNoChanges);
 }
 
 TEST_F(DropboxTest, ADocumentThatOnlyTheWebShowsIsNoEmptyFile) {

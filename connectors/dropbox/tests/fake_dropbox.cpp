@@ -236,6 +236,7 @@ Response Dropbox::CreateFolder(const Request&, const Value& arguments) {
 
 Response Dropbox::Delete(const Request&, const Value& arguments) {
   const Item item = Need(arguments["path"], "path_lookup");
+  if (item.extra.contains("read_only")) return Conflict("path_write", "no_write_permission");
   const Value metadata = Describe(item);
   tree().Remove(item.id);
   return Response::Json(Object({{"metadata", metadata}}));

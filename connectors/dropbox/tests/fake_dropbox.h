@@ -7,7 +7,7 @@
 
 namespace fake {
 
-// Dropbox's HTTP API 2. A folder whose `extra` has "read_only" is somebody else's, who lets the
+// Dropbox's HTTP API 2. An item whose `extra` has "read_only" is somebody else's, who lets the
 // user only read it.
 class Dropbox : public Service {
  public:

@@ -110,7 +110,7 @@ Value PCloud::Describe(const Item& item) const {
                        {"modified", Date(item.modified)}});
   if (!item.folder) json["size"] = item.size();
   json["ismine"] = !item.extra.contains("read_only");
-  if (item.folder && item.extra.contains("read_only")) json["cancreate"] = false;
+  if (item.extra.contains("read_only")) json[item.folder ? "cancreate" : "canmodify"] = false;
   return json;
 }
 
@@ -186,7 +186,7 @@ Value PCloud::CopyFile(const Request& request) {
 
 Value PCloud::Delete(const Request& request) {
   const Item item = Need(request, IsAboutFolder(request));
-  if (item.parent.empty()) throw Refusal(kAccessDenied);
+  if (item.parent.empty() || item.extra.contains("read_only")) throw Refusal(kAccessDenied);
   const bool recursive = request.path.ends_with("recursive");
   if (item.folder && !recursive && !tree().Children(item.id).empty()) throw Refusal(kNotEmpty);
   tree().Remove(item.id);

@@ -11,7 +11,7 @@ namespace fake {
 
 // pCloud's JSON API. Like the real one it refuses with HTTP 200 and a "result", takes every HTTP
 // method for every call, keeps a download link on the content that it was made for, and lets a file
-// and a folder share a name. A folder whose `extra` has "read_only" is somebody else's, who lets
+// and a folder share a name. An item whose `extra` has "read_only" is somebody else's, who lets
 // the user only read it.
 class PCloud : public Service {
  public:

@@ -190,10 +190,14 @@ TEST_F(PCloudTest, ARefusalsReasonDecides) {
   EXPECT_NE(drive().host().Stored("access_token"), "") << "2000 asks for a new token";
 }
 
-TEST_F(PCloudTest, AFolderThatMayOnlyBeReadTakesNoFiles) {
-  tree().Edit(tree().PutFolder("theirs").id, [](fake::Item& item) { item.extra["read_only"]; });
+TEST_F(PCloudTest, WhatMayOnlyBeReadTakesNeitherFilesNorChanges) {
+  const auto close = [](fake::Item& item) { item.extra["read_only"]; };
+  tree().Edit(tree().PutFolder("theirs").id, close);
+  tree().Edit(tree().Put("f", "theirs").id, close);
   EXPECT_TRUE(drive().Child(root_, "theirs").attr & kAttrTakesNoFiles);
+  EXPECT_TRUE(drive().Child(root_, "f").attr & kAttrTakesNoChanges);
   EXPECT_FALSE(drive().MakeFolder(root_, "mine").attr & kAttrTakesNoFiles);
+  EXPECT_FALSE(drive().Put(root_, "g", "mine").attr & kAttrTakesNoChanges);
 }
 
 TEST_F(PCloudTest, AMoveDeletesItsSourceOnlyAfterAGoodCopy) {
