@@ -681,6 +681,20 @@ TEST_P(ReplacedDocument, IsWrittenToAlsoAfterAnUploadThatTheRenameHasNotAwaited)
   EXPECT_EQ(server->Count(Op::kMove), 0);
 }
 
+TEST_P(ReplacedDocument, DoesNotCostWhatSomebodySavesUnderTheFormerName) {
+  server->ShowFeature(kFeatureMoveDropsReplaced);
+  for (const char* name : {"doc", "draft"}) server->Put(name, name);
+  Mount();
+  Sh("cat *");
+  const auto gate = server->Hold(Op::kUpload, "doc", 1);
+  EXPECT_EQ(Rename("draft", "doc"), 0);
+  ASSERT_TRUE(gate->WaitForArrival());
+  server->Put("draft", "theirs");
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"doc", "draft"}, {"draft", "theirs"}}));
+}
+
 using TwoSavesInARow = UploadTest;
 INSTANTIATE_FOR_KINDS(TwoSavesInARow, kRealIds);
 
