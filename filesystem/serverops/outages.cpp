@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <utility>
 
 #include "common/protocol_call.h"
 #include "filesystem/serverops/server_return.h"
@@ -13,14 +14,16 @@ constexpr std::chrono::seconds kShortestSleep{1};
 constexpr std::chrono::seconds kLongWait{10};
 
 struct Outage {
-  bool is_over = false;
+  using Clock = std::chrono::steady_clock;  // A sleep of the machine is no long wait.
+
+  bool is_over = true;
   platform::TimePoint end{};
   platform::TimePoint silent_at = platform::TimePoint::min();
-  std::chrono::steady_clock::time_point silent_until;  // A sleep of the machine is no long wait.
+  Clock::time_point heard_at, silent_until;
 };
 
 std::mutex g_lock;                                // A leaf.
-std::map<const IProtocol_V2*, Outage> g_outages;  // The last of each server that has had one.
+std::map<const IProtocol_V2*, Outage> g_outages;  // The last of each server.
 
 }  // namespace
 
@@ -52,24 +55,28 @@ void NoteOutcome(const IProtocol_V2& server, AERROR result) {
   const bool has_answered = result == AERROR::SUCCESS || IsNotFound(result);
   if (has_answered) ServerReturn::Instance().NoteAnswer(server);
   std::lock_guard lock(g_lock);
+  Outage& outage = g_outages[&server];
+  if (has_answered || result == AERROR::RETRY) {  // It is there, if only to say that it is busy.
+    outage.heard_at = Outage::Clock::now();
+    outage.silent_until = {};
+  }
   if (MayBeOutage(result)) {
-    g_outages[&server].is_over = false;
-  } else if (has_answered) {
-    const auto outage = g_outages.find(&server);
-    if (outage == g_outages.end() || outage->second.is_over) return;
-    outage->second.is_over = true;
-    outage->second.end = platform::Now();
+    outage.is_over = false;
+  } else if (has_answered && !std::exchange(outage.is_over, true)) {
+    outage.end = platform::Now();
   }
 }
 
 void NoteLook(const IProtocol_V2& server, AERROR result, std::chrono::nanoseconds lasted) {
   NoteOutcome(server, result);
   if (!IsNoWord(result)) return;
+  const auto now = Outage::Clock::now();
   std::lock_guard lock(g_lock);
   Outage& outage = g_outages[&server];  // Also while only the sign-in is refused.
   outage.is_over = false;
   outage.silent_at = platform::Now();
-  if (lasted >= kLongWait) outage.silent_until = std::chrono::steady_clock::now() + lasted;
+  // It may be only this file that makes the server hang.
+  if (lasted >= kLongWait && outage.heard_at < now - lasted) outage.silent_until = now + lasted;
 }
 
 bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
@@ -81,8 +88,7 @@ bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
 bool IsSilent(const IProtocol_V2& server) {
   std::lock_guard lock(g_lock);
   const auto outage = g_outages.find(&server);
-  return outage != g_outages.end() && !outage->second.is_over &&
-         std::chrono::steady_clock::now() < outage->second.silent_until;
+  return outage != g_outages.end() && Outage::Clock::now() < outage->second.silent_until;
 }
 
 bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since) {

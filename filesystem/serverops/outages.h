@@ -33,9 +33,9 @@ void NoteOutcome(const IProtocol_V2& server, AERROR result);
 void NoteLook(const IProtocol_V2& server, AERROR result, std::chrono::nanoseconds lasted);
 // Whether a look has got no answer since then.
 bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time);
-// Whether an answer has just been waited for in vain, and long. That speaks for as long again,
-// unless the server answers meanwhile: the kernel lets programs change a folder one after the
-// other, and not each of them is to wait that long.
+// Whether a look has just been waited for in vain, and long, while nothing else was answered. That
+// speaks for as long again, unless the server is heard: the kernel lets programs change a folder
+// one after the other, and not each of them is to wait that long.
 bool IsSilent(const IProtocol_V2& server);
 // An outage lasts from the first failure until the server has answered again.
 bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since);
