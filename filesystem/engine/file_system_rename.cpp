@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <optional>
 
+#include "common/closed_folder.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
@@ -115,6 +116,9 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
   if (!node->IsFolder() && name.find(':') != std::string::npos) return AERROR::NOT_SUPPORTED;
   ConfirmOperated(*node, process, source, true);
   if (const AERROR result = GetParent(target, folder); result != AERROR::SUCCESS) return result;
+  if (!node->IsFolder() && folder->Attributes() & kAttrTakesNoFiles &&
+      !IsOfflineOnly(process, name))
+    return AERROR::ACCESS_DENIED;
   const bool list_afresh = node->IsFolder() && MayHitUnseenFolder(*folder, name);
   if (const AERROR listed = list_afresh ? folder->FetchList(true) : AERROR::SUCCESS) return listed;
   const AERROR found = folder->GetFile(name, false, &replaced);
