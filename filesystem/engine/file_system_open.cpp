@@ -2,9 +2,11 @@
 #include "common/closed_folder.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/base/exact_path.h"
+#include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/office_rules.h"
 #include "filesystem/engine/file_system.h"
 #include "filesystem/engine/operation_log.h"
+#include "filesystem/serverops/server_op.h"
 #include "filesystem/tree/file.h"
 #include "platform/open_flags.h"
 
@@ -32,6 +34,21 @@ bool ServerTakesNewFile(File& folder, File& file) {
   return folder.GetWritableState() == WRITABLE_STATE::WRITABLE;
 }
 
+// Asks the server again before it says so: somebody may have given the user more rights since.
+bool RefusesToTake(File& node, unsigned attribute) {
+  if (!(node.Attributes() & attribute)) return false;
+  const auto connector = node.GetProtocol();
+  if (node.IsRoot() || !connector) return true;
+  const auto known = std::make_shared<_FS_FILE_V2>(node.SnapshotData());
+  const auto look = [connector, id = known->id, known] {
+    return RefreshItem(*connector, id, known.get(), nullptr);
+  };
+  const AERROR result = RunInterruptibly(look).value_or(AERROR::CANCEL);
+  if (result != AERROR::SUCCESS || known->attr & attribute) return true;
+  node.EditData([&](_FS_FILE_EXT& data) { data.attr &= ~attribute; });
+  return false;
+}
+
 }  // namespace
 
 int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle& handle,
@@ -53,8 +70,8 @@ int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle&
   if (result == AERROR::SUCCESS) {
     result = FindPlaceForNewName(path, IsOfflineOnly(process, name), parent, &unanswered);
   }
-  if (result == AERROR::SUCCESS && parent->Attributes() & kAttrTakesNoFiles &&
-      !IsOfflineOnly(process, name)) {
+  if (result == AERROR::SUCCESS && !IsOfflineOnly(process, name) &&
+      RefusesToTake(*parent, kAttrTakesNoFiles)) {
     result = AERROR::ACCESS_DENIED;
   }
   if (result == AERROR::SUCCESS) result = CreateNewFile(*parent, name, process, opened);
@@ -124,7 +141,7 @@ int FileSystem::Open(const char* path, int flags, unsigned long disposition, Han
   if (result == AERROR::SUCCESS && mode == 'w') result = AwaitNameSettled(exact_path);
   if (result == AERROR::SUCCESS) result = GetFile(exact_path, node);
   if (result == AERROR::SUCCESS && HasColon(exact_path)) result = AERROR::NOT_SUPPORTED;
-  if (result == AERROR::SUCCESS && mode == 'w' && node->Attributes() & kAttrTakesNoChanges) {
+  if (result == AERROR::SUCCESS && mode == 'w' && RefusesToTake(*node, kAttrTakesNoChanges)) {
     result = AERROR::ACCESS_DENIED;
   }
   if (result == AERROR::SUCCESS) {

@@ -371,9 +371,14 @@ TEST(MountedGoogleDrive, WhatIsSharedForReadingRefusesTheProgram) {
   EXPECT_EQ(test::ReadFile(drive / "My Drive/theirs/plan"), "theirs");
   const auto replaced = test::Shell("cd '" + drive / "My Drive'; echo new > new; mv new locked");
   EXPECT_THAT(replaced.output, HasSubstr("Permission denied"));
+  for (const char* name : {"theirs", "theirs/plan"}) {
+    cloud.tree().Edit(cloud.tree().IdOf(name), [](fake::Item& item) { item.extra.clear(); });
+  }
+  const auto granted = test::Shell("cd '" + drive / "My Drive/theirs'; echo 2 >> plan; echo > new");
+  EXPECT_EQ(granted.status, 0) << granted.output;
   service.Unmount(drive);
   EXPECT_THAT(cloud.tree().Paths(),
-              ElementsAre("/Notes", "/locked", "/new", "/theirs/", "/theirs/plan"));
+              ElementsAre("/Notes", "/locked", "/new", "/theirs/", "/theirs/new", "/theirs/plan"));
 }
 
 TEST(MountedGoogleDrive, AFolderMovesIntoASharedDriveAsACopy) {
