@@ -124,6 +124,29 @@ TEST_P(Outage, AFileOfWhichOnlyTheAnswersAreLostIsThere) {
   }
 }
 
+using AsideOutage = Outage;
+INSTANTIATE_FOR_KINDS(AsideOutage, kRealIds, kStoredPaths);
+
+// There the old version steps aside for the new one, and is deleted last.
+TEST_P(AsideOutage, ASaveByRenameLeavesNoOldVersionBehind) {
+  server->Put("doc", "old");
+  server->Put("new", "new");
+  Mount();
+  std::atomic<bool> is_away = false, is_back = false;
+  server->OnCall(Op::kDelete, [&](const test::Call&) {
+    is_away = !is_back;
+    return is_away ? AERROR::TIMEDOUT : AERROR::SUCCESS;
+  });
+  server->OnCall(Op::kInfo, [&](const test::Call&) {
+    return is_away && !is_back ? AERROR::TIMEDOUT : AERROR::SUCCESS;
+  });
+  EXPECT_EQ(Rename("new", "doc"), 0);
+  EXPECT_EQ(server->Content().size(), 2u);
+  is_back = true;
+  ExpectAllSent({{"doc", "new"}});
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError), IsEmpty());
+}
+
 using QueuedOutage = Outage;
 INSTANTIATE_FOR_KINDS(QueuedOutage, kPathIds);
 
