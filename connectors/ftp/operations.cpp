@@ -92,7 +92,8 @@ AERROR FTP::DeleteWith(const std::string& command, const _FS_FILE_V2* record, ch
   if (!record) return AERROR::ACCESS_VIOLATION;
   TS_LOG(DEBUG, kLogProtocol, "Delete id: [%s]", record->id.c_str());
   if (!CanSend(record->id)) return AERROR::INVALID_NAME;
-  const Reply reply = Run("Delete", record->id, {.commands = {command + CommandPath(record->id)}});
+  const Reply reply = Run("Delete", record->id,
+                          {.commands = {command + CommandPath(record->id)}, .only_soon = true});
   if (reply.ok()) return AERROR::SUCCESS;
   const bool is_kept = command == kRemoveFolder && SaysItMayNotGo(reply);
   return is_kept ? AERROR::ACCESS_DENIED : Failure(reply, AERROR::FAILED);

@@ -45,22 +45,27 @@ AERROR pool::TestConnect() {
   std::unique_ptr<connection> session;
   Reply result{.sign_in = AERROR::FAILED};
   const ScopeExit give_back([&] { push_con(std::move(session), result.ok()); });
-  result = get_con(session);
+  auto waits_since = Clock::time_point::max();
+  result = get_con(session, waits_since);
   return result.sign_in;
 }
 
 Reply pool::Run(const Request& request) {
+  constexpr auto kLongWait = 10s;
+  auto waits_since = Clock::time_point::max();
   for (bool may_repeat = request.OnlyAsks();;) {
     std::unique_ptr<connection> session;
     Reply reply;
     const ScopeExit give_back([&] { push_con(std::move(session), reply.SparesSession()); });
-    reply = get_con(session);
+    reply = get_con(session, waits_since);
     if (!session) return reply;
     const bool signed_in = reply.ok();
     if (signed_in && session->IsForgotten(request.handle)) {
       reply.code = CURLE_OPERATION_TIMEDOUT;
       continue;
     }
+    if (signed_in && request.only_soon && Clock::now() - waits_since >= kLongWait)
+      return reply = {.code = Reply::kTooLate};
     if (signed_in) reply = ExecWithPatience(*session, request);
     if (signed_in && session->HasSignedInAnew()) NoteSignIn(*session);
     if (session->refusal() != Refusal::kNone) {
@@ -127,10 +132,11 @@ void pool::SetInfo(Settings settings) {
   settings_ = std::move(settings);
 }
 
-Reply pool::get_con(std::unique_ptr<connection>& session) {
+Reply pool::get_con(std::unique_ptr<connection>& session, Clock::time_point& waits_since) {
   Sessions spent;
   std::unique_lock lock(mutex_);
   const Reply place = AwaitPlace(lock);
+  waits_since = std::min(waits_since, Clock::now());
   ++in_use_;
   if (!place.ok()) return place;
   session = TakeIdle(false, spent);

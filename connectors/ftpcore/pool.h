@@ -56,8 +56,9 @@ class pool {
     bool awaited = true;
   };
 
-  // Takes a place among the sessions, which push_con gives back, also after a failure.
-  Reply get_con(std::unique_ptr<connection>& session);
+  // Takes a place among the sessions, which push_con gives back, also after a failure. From then on
+  // only the server is waited for: `waits_since` is brought forward to that moment.
+  Reply get_con(std::unique_ptr<connection>& session, Clock::time_point& waits_since);
   // With the lock. Those that are `spent` are to be closed without it.
   std::unique_ptr<connection> TakeIdle(bool only_signed_in, Sessions& spent);
   std::shared_ptr<Newcomer> SignInAnother(Sessions spent);  // with the lock

@@ -48,6 +48,9 @@ struct Request {
   // So long without a byte moved ends the request with CURLE_OPERATION_TIMEDOUT.
   std::chrono::seconds stall_limit{60};
   bool may_answer_late = false;  // An upload may always.
+  // Of a delete: while the server lets a session wait for long, somebody else may save the file.
+  // Then nothing is sent, and the code is Reply::kTooLate.
+  bool only_soon = false;
 
   // Whether it changes nothing on the server, and can be repeated.
   bool OnlyAsks() const { return !upload && commands.empty(); }
@@ -56,6 +59,7 @@ struct Request {
 struct Reply {
   // The code of a request for which no session could be had.
   static constexpr CURLcode kNoSession = CURLE_FAILED_INIT;
+  static constexpr CURLcode kTooLate = CURLE_AGAIN;
 
   CURLcode code = kNoSession;
   AERROR sign_in = AERROR::SUCCESS;  // why there was no session, as connection::connect tells it
@@ -74,6 +78,7 @@ struct Reply {
       case CURLE_REMOTE_FILE_NOT_FOUND:
       case CURLE_QUOTE_ERROR:
       case CURLE_WRITE_ERROR:
+      case kTooLate:
         return true;
       default:
         return false;

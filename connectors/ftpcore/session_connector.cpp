@@ -36,6 +36,7 @@ AERROR Failure(const Reply& reply, AERROR refusal) {
   constexpr std::array kForTheUser = {AERROR::AUTH_FAILED, AERROR::CERT_INVALID,
                                       AERROR::CERT_NEED_CONFIRM};
   if (std::ranges::count(kForTheUser, reply.sign_in)) return reply.sign_in;
+  if (reply.code == Reply::kTooLate) return AERROR::RETRY;
   if (reply.IsUnanswered()) return AERROR::TIMEDOUT;
   return SaysNoRight(reply) ? AERROR::ACCESS_DENIED : refusal;
 }

@@ -93,7 +93,9 @@ AERROR SFTP::Delete(_FS_FILE_V2* record, char** msg) {
   ClearMessage(msg);
   if (!record) return AERROR::INVALID_PARAMETER;
   const std::string& id = record->id;
-  const Reply reply = Run(__func__, id, Command("rm", {id}));
+  Request request = Command("rm", {id});
+  request.only_soon = true;
+  const Reply reply = Run(__func__, id, request);
   return reply.ok() ? AERROR::SUCCESS : Failure(reply, AERROR::FAILED);
 }
 

@@ -33,6 +33,16 @@ class Pool : public testing::TestWithParam<Settings::Type> {
   const Request listing_{.receive = [](std::string_view) { return true; }};
   const Request new_folder_{.commands = {sftp_ ? "mkdir /new" : "MKD new"}};
 
+  // As behind a gateway that takes what is sent and has nobody to pass it on to.
+  void HaveSessionForgotten() {
+    ASSERT_TRUE(pool_.Run(listing_).ok());
+    test::Shell(
+        string_format("kill -STOP $(ss -tnpH state established sport = :%d |"
+                      "grep -o 'pid=[0-9]*' | cut -d= -f2 | sort -u)",
+                      server_.port()));
+    std::this_thread::sleep_for(11s);
+  }
+
   void InOwnNetwork(const std::function<void(const test::Server&, pool&)>& test) const {
     std::thread([&] {
       ASSERT_EQ(unshare(CLONE_NEWNET), 0);
@@ -127,17 +137,20 @@ TEST_P(Pool, AQuestionThatWentAstrayIsAskedAgainAndAChangeIsInDoubt) {
   });
 }
 
-// As behind a gateway that takes what is sent and has nobody to pass it on to.
 TEST_P(Pool, ASessionThatHasBeenForgottenInItsRestCostsNothingButTime) {
-  ASSERT_TRUE(pool_.Run(listing_).ok());
-  test::Shell(
-      string_format("kill -STOP $(ss -tnpH state established sport = :%d |"
-                    "grep -o 'pid=[0-9]*' | cut -d= -f2 | sort -u)",
-                    server_.port()));
-  std::this_thread::sleep_for(11s);
+  HaveSessionForgotten();
   const auto began = std::chrono::steady_clock::now();
   EXPECT_TRUE(pool_.Run(new_folder_).ok());
   EXPECT_LT(std::chrono::steady_clock::now() - began, 20s);
+}
+
+// The file may be somebody else's by then.
+TEST_P(Pool, ADeleteThatHasWaitedForTheServerIsNotSent) {
+  test::WriteFile(server_.folder() / "file", "data");
+  const Request remove{.commands = {sftp_ ? "rm /file" : "DELE file"}, .only_soon = true};
+  HaveSessionForgotten();
+  EXPECT_EQ(pool_.Run(remove).code, Reply::kTooLate);
+  EXPECT_TRUE(pool_.Run(remove).ok());
 }
 
 TEST_P(Pool, AChangeOfNetworkBetweenTwoRequestsCostsNeitherOfThem) {
