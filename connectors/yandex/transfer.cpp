@@ -1,5 +1,7 @@
 // Transfer links and uploads.
+#include "common/crypto.h"
 #include "common/path.h"
+#include "connectors/common/content_digest.h"
 #include "connectors/yandex/yandex.h"
 
 namespace YANDEX {
@@ -48,22 +50,27 @@ AERROR Yandex::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     return SendFile(curl, file);
   };
   const auto stored = [&](_CURLRTN& answer) {
-    return answer.status == http::kAccepted ? AwaitFile(path, record) : Refill(path, record);
+    return answer.status == http::kAccepted ? AwaitFile(path, *source, record)
+                                            : Refill(path, record);
   };
   return Ask("Upload", send, {{http::k2xx, stored}});
 }
 
 // The service has the bytes but has not put them on the disk yet. Until it has, a look-up shows the
-// old file or none, and that must not become the upload's result.
-AERROR Yandex::AwaitFile(const std::string& path, _FS_FILE_V2* record) {
+// old file, somebody else's or none, and that must not become the upload's result.
+AERROR Yandex::AwaitFile(const std::string& path, ICacheIO& source, _FS_FILE_V2* record) {
+  ContentDigest digest(EVP_md5());
+  AddContent(source, 0, record->size, {&digest});
+  const std::string sent = HexEncode(digest.Finish());
+  const RequestBuilder look_up = Resources("GET", "", {{"path", path}});
+  const auto read = [&](const JsonObject& item) {
+    return item.TextAt("md5") == sent ? AERROR::SUCCESS : AERROR::PENDING;
+  };
   const AERROR result = Poll(kLongestFiling, [&] {
-    _FS_FILE_V2 found = *record;
-    const AERROR asked = GetFileInfo(path.c_str(), &found, nullptr);
-    if (asked == AERROR::FILE_NOT_FOUND || found.size != record->size) return AERROR::PENDING;
-    if (asked == AERROR::SUCCESS) *record = std::move(found);
-    return asked;
+    return Ask("Upload", look_up, OnJson(read), {{http::kNotFound, AERROR::PENDING}});
   });
-  return result == AERROR::PENDING ? AERROR::TIMEDOUT : result;
+  if (result == AERROR::PENDING) return AERROR::TIMEDOUT;
+  return result == AERROR::SUCCESS ? Refill(path, record) : result;
 }
 
 }  // namespace YANDEX

@@ -1,5 +1,7 @@
 #include "connectors/yandex/tests/fake_yandex.h"
 
+#include "common/crypto.h"
+
 namespace fake {
 namespace {
 
@@ -87,7 +89,10 @@ Value Yandex::Describe(const Item& item) const {
                        {"name", root ? "disk" : item.name},
                        {"type", item.folder ? "dir" : "file"},
                        {"modified", modified.replace(modified.size() - 1, 1, "+00:00")}});
-  if (!item.folder) json["size"] = item.size();
+  if (!item.folder) {
+    json["size"] = item.size();
+    json["md5"] = HexEncode(Md5(item.content()));
+  }
   if (item.extra.contains("published")) json["public_url"] = "https://public.example/" + item.id;
   return json;
 }
@@ -154,21 +159,22 @@ Response Yandex::Poll(const Request& request) {
 }
 
 Response Yandex::UploadLink(const Request& request) {
-  const std::string path = PathAt(request);
-  NeedParent(path);
-  if (const auto old = tree().Find(path);
-      old && (old->folder || request.Query("overwrite") != "true")) {
-    return Error(409, "DiskResourceAlreadyExistsError");
-  }
-  upload_paths_.push_back(path);
-  return Link(request.origin + "/secret-link-up/" + std::to_string(upload_paths_.size() - 1),
-              "PUT");
+  const Target target = {PathAt(request), request.Query("overwrite") == "true"};
+  CheckFree(target);
+  targets_.push_back(target);
+  return Link(request.origin + "/secret-link-up/" + std::to_string(targets_.size() - 1), "PUT");
+}
+
+void Yandex::CheckFree(const Target& target) const {
+  NeedParent(target.path);
+  const std::optional<Item> old = tree().Find(target.path);
+  if (old && (old->folder || !target.overwrite)) throw Error(409, "DiskResourceAlreadyExistsError");
 }
 
 Response Yandex::Store(const Request& request) {
-  const std::string& path = upload_paths_.at(std::stoul(request.args[0]));
-  NeedParent(path);
-  tree().Put(path, request.body);
+  const Target& target = targets_.at(std::stoul(request.args[0]));
+  CheckFree(target);
+  tree().Put(target.path, request.body);
   return {201};
 }
 

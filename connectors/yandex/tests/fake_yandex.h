@@ -25,6 +25,11 @@ class Yandex : public Service {
     std::function<void()> work;
   };
 
+  struct Target {
+    std::string path;
+    bool overwrite;
+  };
+
   bool IsAuthorized(const Request& request) const override;
 
   Item Need(const std::string& path) const;
@@ -39,11 +44,12 @@ class Yandex : public Service {
   Response Delete(const Request& request);
   Response Poll(const Request& request);
   Response UploadLink(const Request& request);
+  void CheckFree(const Target& target) const;
   Response Store(const Request& request);
 
   Operation next_operation_ = {0, "success", {}};
   std::vector<Operation> operations_;
-  std::vector<std::string> upload_paths_;
+  std::vector<Target> targets_;  // By the numbers of the upload links.
 };
 
 }  // namespace fake

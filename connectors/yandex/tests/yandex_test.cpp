@@ -158,9 +158,14 @@ TEST_F(YandexTest, AnUploadThatIsOnlyAcceptedIsWaitedFor) {
   const auto look_up = [](const fake::Request& request) {
     return request.path.ends_with("/resources");
   };
-  service().Script({.skip = 2, .where = look_up}, Fault::Before([&] { tree().Put("f", "late"); }));
-  EXPECT_EQ(drive().Upload(root_, &file, "late"), AERROR::SUCCESS);
-  EXPECT_EQ(file.size, 4);
+  // Also where it is as long as the old one.
+  for (const std::string content : {"late", "last"}) {
+    service().Script({.skip = 2, .where = look_up},
+                     Fault::Before([=, this] { tree().Put("f", content); }));
+    EXPECT_EQ(drive().Upload(root_, &file, content), AERROR::SUCCESS);
+    EXPECT_EQ(file.size, 4);
+    EXPECT_EQ(tree().ContentOf("f"), content);
+  }
 }
 
 TEST_F(YandexTest, RefusalsHaveTheirOwnCodes) {
@@ -171,6 +176,10 @@ TEST_F(YandexTest, RefusalsHaveTheirOwnCodes) {
   EXPECT_EQ(drive().Upload(root_, &folder, "mine", {}, UPLOAD_FLAG::kNewName),
             AERROR::ALREADY_EXISTS);
   EXPECT_EQ(drive().Content(drive().Child(root_, "taken")), "theirs");
+  service().Script({"PUT", "-up"}, Fault::Before([&] { tree().Put("new", "theirs"); }));
+  Item late = Named("new");
+  EXPECT_EQ(drive().Upload(root_, &late, "mine", {}, UPLOAD_FLAG::kNewName),
+            AERROR::ALREADY_EXISTS);
 
   // Done is done, even when the look-up afterwards fails.
   service().Script({"GET", "/resources"}, Fault::Status(500));
