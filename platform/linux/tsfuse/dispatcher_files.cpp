@@ -42,8 +42,10 @@ void Dispatcher::Open(Request& request, fuse_ino_t inode, fuse_file_info* info) 
     return request.Finish(changes_.WaitForTurn(request, folder) ? -ESTALE : -EINTR);
   }
   OpenedFile file;
+  std::string name;
   const int result = WithTarget(inode, nullptr, [&](const Target& target) {
     if (target.path.empty()) return -ENOENT;
+    name = target.path.substr(target.path.rfind('/') + 1);
     return operations_.Open(target.path, TranslateOpenFlags(info->flags), &file);
   });
   // A rename onto the name that hasn't met this handle would leave it nothing to read.
@@ -56,6 +58,7 @@ void Dispatcher::Open(Request& request, fuse_ino_t inode, fuse_file_info* info) 
     return request.Finish(-ESTALE);
   }
   if (!copy->attributes_valid) InvalidateAttributes(channel_, inode);
+  shown_names_.NoteOpened(fuse_req_ctx(request.handle())->pid, inodes_.FolderOf(inode), name);
 
   fuse_open_out reply = {.fh = file.handle};
   if (copy->pages_valid) reply.open_flags |= FOPEN_KEEP_CACHE;

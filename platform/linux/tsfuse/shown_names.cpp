@@ -49,6 +49,13 @@ void ShownNames::NoteRead(pid_t thread, InodeId folder) {
   });
 }
 
+void ShownNames::NoteOpened(pid_t thread, InodeId folder, std::string_view name) {
+  std::lock_guard lock(mutex_);
+  std::erase_if(OfThread(thread), [&](const Answer& answer) {
+    return answer.thread == thread && answer.folder == folder && answer.name == name;
+  });
+}
+
 void ShownNames::NoteTaken(InodeId folder, std::string_view name) {
   std::lock_guard lock(mutex_);
   for (Answers& answers : answers_) {

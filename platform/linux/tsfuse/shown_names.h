@@ -27,6 +27,9 @@ class ShownNames {
   bool IsUnseen(pid_t thread, InodeId folder, std::string_view name);
   // The thread reads the folder, and sees what is there.
   void NoteRead(pid_t thread, InodeId folder);
+  // The thread has opened the file, and sees what it reads: whether that is what its later delete
+  // takes is for the drive to tell.
+  void NoteOpened(pid_t thread, InodeId folder, std::string_view name);
   // A program of this machine has put an item there.
   void NoteTaken(InodeId folder, std::string_view name);
 
