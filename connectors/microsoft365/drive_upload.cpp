@@ -156,7 +156,8 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
   refusals.insert_or_assign(http::kNotFound, AERROR::FILE_WRITE_FAILED);  // the session
   // It may be the answer to a piece that has been sent again.
   refusals.emplace(http::kRangeNotSatisfiable, [&](_CURLRTN&) {
-    return HasPiece(upload_url, parts) ? parts.Accepted() : AERROR::FILE_WRITE_FAILED;
+    const bool goes_on = !parts.last() && HasPiece(upload_url, parts);
+    return goes_on ? parts.Accepted() : AERROR::FILE_WRITE_FAILED;
   });
   const AERROR result =
       Query("UploadLargeItem", send, {{http::k2xx, on_success}}, std::move(refusals));

@@ -13,6 +13,7 @@ constexpr std::chrono::minutes kPauseBetweenRefreshes{31};
 constexpr std::chrono::hours kRefreshInterval{1};
 constexpr char kRefreshToken[] = "refresh_token";
 constexpr int kMostRefusals = 2;
+constexpr std::chrono::seconds kPauseAfterFailure{5};
 
 }  // namespace
 
@@ -81,7 +82,8 @@ AERROR OlderOneDrive::RefreshAuth() {
     refresh_ended_.wait(lock, [this] { return !refreshing_; });
     return AERROR::RETRY;
   }
-  if (releasing() || (last_refresh_ && platform::Now() - *last_refresh_ < kPauseBetweenRefreshes)) {
+  if (releasing() || std::chrono::steady_clock::now() < next_try_ ||
+      (last_refresh_ && platform::Now() - *last_refresh_ < kPauseBetweenRefreshes)) {
     return AERROR::FAILED;
   }
   refreshing_ = true;
@@ -89,9 +91,14 @@ AERROR OlderOneDrive::RefreshAuth() {
   const bool renewed = !FetchAccessToken().empty();
   lock.lock();
   refreshing_ = false;
-  if (renewed) last_refresh_ = platform::Now();
   refresh_ended_.notify_all();
-  if (renewed) return AERROR::RETRY;
+  if (renewed) {
+    last_refresh_ = platform::Now();
+    refusals_ = 0;
+    return AERROR::RETRY;
+  }
+  next_try_ = std::chrono::steady_clock::now() + RetryPause(kPauseAfterFailure);
+  if (is_refused_) ++refusals_;
   return refusals_ >= kMostRefusals ? RefuseSignIn() : AERROR::FAILED;
 }
 
@@ -114,12 +121,16 @@ std::string OlderOneDrive::Validate(const std::optional<std::string>& resource) 
 
   IProtocolAuth* const host = protocol_auth();
   char* const text = host ? host->ValidateCredential(this, request.ToText().c_str()) : nullptr;
-  if (!text) return {};
+  if (!text) {
+    lock.lock();
+    is_refused_ = false;
+    return {};
+  }
   const ScopeExit give_back([&] { host->FreeBuffer(text); });
   const JsonObject answer = JsonObject::Parse(text).value_or(JsonObject());
   const std::string token = answer.TextAt("results/access_token");
   lock.lock();
-  refusals_ = token.empty() ? refusals_ + 1 : 0;
+  is_refused_ = token.empty();
   lock.unlock();
 
   // The stored token is the only way back in, so nothing but its successor may replace it.

@@ -53,7 +53,9 @@ class OlderOneDrive : public OneDriveBase {
   std::string access_token_;
   std::condition_variable refresh_ended_;
   bool refreshing_ = false;
-  int refusals_ = 0;  // of the host's last answers, in a row
+  bool is_refused_ = false;                         // by the host's last answer
+  int refusals_ = 0;                                // of renewals in a row
+  std::chrono::steady_clock::time_point next_try_;  // after a failed one
   std::optional<platform::TimePoint> last_refresh_;
 };
 

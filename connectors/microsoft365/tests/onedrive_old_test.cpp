@@ -36,25 +36,34 @@ TEST_F(OlderOneDriveTest, ARefusedAccountIsToldFromARefusedSignIn) {
   EXPECT_EQ(test::Connection(refused).Connect(), AERROR::AUTH_FAILED);
 }
 
-TEST_F(OlderOneDriveTest, ARefusedSignInIsAskedForTwiceAndWaitsForTheNext) {
-  int renewals = 0;
-  bool is_refused = false;
-  test::DriveSpec spec = storage_.Drive();
-  spec.renew = [&](const std::string& sign_in) {
-    ++renewals;
-    return is_refused ? R"({"error":"invalid_grant"})" : service().Renew(sign_in);
+template <class Storage>
+class OlderSignInTest : public test::GraphTest<Storage> {};
+using OlderStorages =
+    testing::Types<test::OlderOneDriveStorage, test::OlderOneDriveBusinessStorage>;
+TYPED_TEST_SUITE(OlderSignInTest, OlderStorages);
+
+TYPED_TEST(OlderSignInTest, IsRenewedTwiceWhenItIsRefusedAndWaitsForTheNext) {
+  std::atomic<int> refusals = 0;
+  std::atomic<bool> is_refused = false;
+  test::DriveSpec spec = this->storage_.Drive();
+  spec.renew = [&](const std::string& sign_in) -> std::string {
+    if (!is_refused) return this->service().Renew(sign_in);
+    ++refusals;
+    return R"({"error":"invalid_grant"})";
   };
-  Connect(spec);
+  this->Connect(spec);
   is_refused = true;
-  renewals = 0;
-  service().ExpireToken();
-  std::vector<Item> items;
-  for (int n = 0; n < 4; ++n) EXPECT_NE(drive().List(root_, &items), AERROR::SUCCESS);
-  EXPECT_EQ(renewals, 2);
-  EXPECT_TRUE(drive()->GetFeature() & kFeatureSignInRefused);
+  this->service().ExpireToken();
+  std::vector<_FS_FILE_V2> items;
+  EXPECT_TRUE(test::Eventually([&] {
+    EXPECT_NE(this->drive().List(this->root_, &items), AERROR::SUCCESS);
+    return (this->drive()->GetFeature() & kFeatureSignInRefused) != 0;
+  }));
+  EXPECT_EQ(refusals, 2);
   is_refused = false;
-  drive()->SetOpt("refresh_token", service().refresh_token().c_str());
-  EXPECT_EQ(drive().List(root_, &items), AERROR::SUCCESS);
+  this->drive()->SetOpt("refresh_token", this->service().refresh_token().c_str());
+  EXPECT_TRUE(
+      test::Eventually([&] { return this->drive().List(this->root_, &items) == AERROR::SUCCESS; }));
 }
 
 TEST_F(OlderOneDriveBusinessTest, FilesAreFoundByDiscoveryAndReadWithTheirOwnToken) {
