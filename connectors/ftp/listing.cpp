@@ -26,8 +26,14 @@ AERROR FTP::GetFileList(const char* id, IFileList* sink, char** msg) {
   TS_LOG(DEBUG, kLogProtocol, "%s id: [%s]", __func__, id);
   if (!CanSend(id)) return AERROR::INVALID_NAME;
   std::vector<ListedItem> items;
-  const Reply listed = read_dir(id, items);
-  if (!listed.ok()) return Failure(listed, AERROR::FAILED);
+  if (const Reply listed = read_dir(id, items); !listed.ok()) {
+    // The host still shows what it alone has of a folder that is gone.
+    _FS_FILE_V2 folder;
+    folder.attr = kAttrFolder;
+    const bool is_gone =
+        Refused(listed) && GetFileInfo(id, &folder, nullptr) == AERROR::FILE_NOT_FOUND;
+    return is_gone ? AERROR::FILE_NOT_FOUND : Failure(listed, AERROR::FAILED);
+  }
   for (const ListedItem& item : items) {
     if (!IsPlainName(item.name)) continue;
     _FS_FILE_V2 record;

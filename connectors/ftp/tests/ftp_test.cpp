@@ -374,6 +374,20 @@ TEST_F(Ftp, ALookUpTellsMissingFromPresent) {
   });
 }
 
+TEST_F(Ftp, AFolderThatIsGoneIsNotTakenForAFailure) {
+  OnEveryServer([&] {
+    std::filesystem::create_directory(storage_->OnDisk("/gone"));
+    const Item folder = drive_->Child(root_, "gone");
+    Item below = folder;
+    below.id += "/below";
+    std::filesystem::remove(storage_->OnDisk("/gone"));
+    for (const Item& gone : {folder, below}) {
+      std::vector<Item> items;
+      EXPECT_EQ(drive_->List(gone, &items), AERROR::FILE_NOT_FOUND) << gone.id;
+    }
+  });
+}
+
 TEST_F(Ftp, NamesThatServersLikeToReadOtherwiseStayThemselves) {
   OnEveryServer([&] {
     drive_->Put(root_, "a", "neighbour");
