@@ -210,7 +210,7 @@ unsigned FileOperation::ShownVersion() const {
 }
 
 std::function<void()> FileOperation::ReplaceContent(bool is_same_version) {
-  if (!is_same_version) ++others_version_;
+  if (!is_same_version && !IsFolder()) ++others_version_;  // A folder's time moves with each file.
   return FileUpload::ReplaceContent(is_same_version);
 }
 

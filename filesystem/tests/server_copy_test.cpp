@@ -287,6 +287,37 @@ TEST_P(ColleaguesSave, IsSparedByAProgramThatWasShownAnotherVersionOrNone) {
   }
 }
 
+TEST_P(ColleaguesSave, IsReplacedByAProgramOfWhichAnotherThreadHasSeenIt) {
+  for (const char* name : {"new", "doc"}) server->Put(name, name);
+  Mount();
+  const auto look = [&] { return access((drive / "doc").c_str(), F_OK); };
+  look();
+  std::this_thread::sleep_for(1100ms);
+  server->Put("doc", "theirs");
+  platform::AdvanceClockForTest(1h);
+  const auto other = std::async(std::launch::async, [&] {
+    EXPECT_EQ(look(), 0);
+    std::this_thread::sleep_for(3s);
+  });
+  std::this_thread::sleep_for(1500ms);
+  EXPECT_EQ(Rename("new", "doc"), 0);
+}
+
+// But it gives the folder another time.
+TEST_P(ColleaguesSave, InAFolderIsNoOtherFolder) {
+  server->Put("docs/a", "a");
+  server->Put("docs/sub/b", "b");
+  Mount();
+  EXPECT_EQ(access((drive / "docs/sub").c_str(), F_OK), 0);
+  server->LetTimePass(1min);
+  server->Remove("docs/sub/b");
+  server->MakeFolder("docs/sub");
+  platform::AdvanceClockForTest(1h);
+  Sh("ls docs");
+  std::this_thread::sleep_for(1100ms);
+  EXPECT_EQ(ErrnoOf(rmdir((drive / "docs/sub").c_str())), 0);
+}
+
 // The backup's name is the same each time, and the program minds no failure.
 TEST_P(ColleaguesSave, IsSparedByEachSaveOfAProgramThatKeepsABackup) {
   server->Put("doc", "old");

@@ -241,6 +241,7 @@ void Dispatcher::Rename(Request& request, fuse_ino_t folder, const char* name,
     const int result = operations_.Rename(from, to.path);
     if (result != 0) return result;
     shown_names_.NoteTaken(new_folder, new_name);
+    if (inodes_.IsFolder(change.renamed)) shown_names_.Clear();  // All below may be known anew.
     notices_.Send(inodes_.Renamed(folder, name, new_folder, new_name));
     return result;
   };

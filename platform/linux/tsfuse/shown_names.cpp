@@ -1,6 +1,8 @@
 #include "platform/linux/tsfuse/shown_names.h"
 
 #include <algorithm>
+#include <fstream>
+#include <vector>
 
 #include "platform/linux/tsfuse/moved_folders.h"
 
@@ -8,6 +10,15 @@ namespace platform::tsfuse {
 namespace {
 
 constexpr size_t kMostAnswers = 8;  // Of one thread.
+
+// The line of the kernel's that tells it; empty when the thread has ended.
+std::string ProgramOf(pid_t thread) {
+  std::ifstream status("/proc/" + std::to_string(thread) + "/status");
+  for (std::string line; std::getline(status, line);) {
+    if (line.starts_with("Tgid:")) return line;
+  }
+  return "";
+}
 
 }  // namespace
 
@@ -37,9 +48,26 @@ bool ShownNames::NoteLookup(pid_t thread, InodeId folder, std::string_view name,
 }
 
 bool ShownNames::IsUnseen(pid_t thread, InodeId folder, std::string_view name) {
+  std::vector<pid_t> others;
+  {
+    std::lock_guard lock(mutex_);
+    const Answer* const answer = FindLocked(thread, folder, name);
+    if (!answer || !answer->is_unseen) return false;
+    for (const Answers& answers : answers_) {
+      for (const Answer& other : answers) {
+        if (other.folder == folder && other.name == name && other.version == answer->version)
+          others.push_back(other.thread);
+      }
+    }
+  }
+  const std::string program = ProgramOf(thread);
+  return std::ranges::none_of(
+      others, [&](pid_t other) { return other != thread && ProgramOf(other) == program; });
+}
+
+void ShownNames::Clear() {
   std::lock_guard lock(mutex_);
-  const Answer* const answer = FindLocked(thread, folder, name);
-  return answer && answer->is_unseen;
+  for (Answers& answers : answers_) answers.clear();
 }
 
 void ShownNames::NoteRead(pid_t thread, InodeId folder) {

@@ -23,7 +23,8 @@ class ShownNames {
   // before: the kernel must not keep the answer, so that it asks again if this look was the
   // program's own.
   bool NoteLookup(pid_t thread, InodeId folder, std::string_view name, const struct stat* found);
-  // Whether only the last look-up has found what has the name, which was then the kernel's.
+  // Whether only the last look-up has found what has the name, which was then the kernel's. What
+  // another thread of the program was told, it has seen.
   bool IsUnseen(pid_t thread, InodeId folder, std::string_view name);
   // The thread reads the folder, and sees what is there.
   void NoteRead(pid_t thread, InodeId folder);
@@ -32,6 +33,7 @@ class ShownNames {
   void NoteOpened(pid_t thread, InodeId folder, std::string_view name);
   // A program of this machine has put an item there.
   void NoteTaken(InodeId folder, std::string_view name);
+  void Clear();
 
  private:
   struct Answer {
