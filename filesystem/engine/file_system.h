@@ -194,6 +194,9 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // as present or absent. Does nothing for other connectors and programs.
   void ConfirmOperated(FileOperation& node, const std::string& process,
                        const std::string& exact_path, bool present);
+  // Whether a folder takes no file of this user's, or a file no change: `attribute` is that bit of
+  // its record (closed_folder.h). The server is asked again, as he may have got more rights since.
+  static bool RefusesToTake(File& node, unsigned attribute);
   AERROR CheckRenameLocks(const std::string& source, const std::string& target,
                           const std::string& process);
   // What a program sees under the path, without asking the server anew.

@@ -6,6 +6,7 @@
 #include "filesystem/base/office_rules.h"
 #include "filesystem/engine/file_system.h"
 #include "filesystem/engine/operation_log.h"
+#include "filesystem/item/open_lookup.h"
 #include "filesystem/serverops/server_op.h"
 #include "filesystem/tree/file.h"
 #include "platform/open_flags.h"
@@ -34,8 +35,9 @@ bool ServerTakesNewFile(File& folder, File& file) {
   return folder.GetWritableState() == WRITABLE_STATE::WRITABLE;
 }
 
-// Asks the server again before it says so: somebody may have given the user more rights since.
-bool RefusesToTake(File& node, unsigned attribute) {
+}  // namespace
+
+bool FileSystem::RefusesToTake(File& node, unsigned attribute) {
   if (!(node.Attributes() & attribute)) return false;
   const auto connector = node.GetProtocol();
   if (node.IsRoot() || !connector) return true;
@@ -43,13 +45,11 @@ bool RefusesToTake(File& node, unsigned attribute) {
   const auto look = [connector, id = known->id, known] {
     return RefreshItem(*connector, id, known.get(), nullptr);
   };
-  const AERROR result = RunInterruptibly(look).value_or(AERROR::CANCEL);
+  const AERROR result = RunInterruptibly(look, OpenLookup::kPatience).value_or(AERROR::TIMEDOUT);
   if (result != AERROR::SUCCESS || known->attr & attribute) return true;
   node.EditData([&](_FS_FILE_EXT& data) { data.attr &= ~attribute; });
   return false;
 }
-
-}  // namespace
 
 int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle& handle,
                        const std::string& process) {

@@ -116,9 +116,6 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
   if (!node->IsFolder() && name.find(':') != std::string::npos) return AERROR::NOT_SUPPORTED;
   ConfirmOperated(*node, process, source, true);
   if (const AERROR result = GetParent(target, folder); result != AERROR::SUCCESS) return result;
-  if (!node->IsFolder() && folder->Attributes() & kAttrTakesNoFiles &&
-      !IsOfflineOnly(process, name))
-    return AERROR::ACCESS_DENIED;
   const bool list_afresh = node->IsFolder() && MayHitUnseenFolder(*folder, name);
   if (const AERROR listed = list_afresh ? folder->FetchList(true) : AERROR::SUCCESS) return listed;
   const AERROR found = folder->GetFile(name, false, &replaced);
@@ -129,6 +126,12 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
     replaced = nullptr;
   }
   if (replaced && replaced->IsFolder() != node->IsFolder()) return AERROR::ALREADY_EXISTS;
+  // Its files may still get another name or content.
+  const bool is_new_there = !replaced && (node->GetParent() != folder || !node->HasServerId());
+  if (!node->IsFolder() && is_new_there && !IsOfflineOnly(process, name) &&
+      RefusesToTake(*folder, kAttrTakesNoFiles)) {
+    return AERROR::ACCESS_DENIED;
+  }
   if (folder->listing().HasHiddenTwin(name)) return AERROR::ALREADY_EXISTS;
 
   node->SetSkipFileOperTempFile(KeepsOfficeTempLocal(*node, process) &&

@@ -173,12 +173,21 @@ TEST_P(Mounting, AFileThatOutgrowsTheCacheIsReportedOnce) {
 TEST_P(Mounting, AProgramHearsAtOnceThatTheTopTakesOnlyFolders) {
   server->ShowFeature(kFeatureRootTakesNoFiles);
   server->MakeFolder("own");
+  server->Put("shared", "theirs");
   Mount();
   EXPECT_EQ(ErrnoOf(open((drive / "a").c_str(), O_WRONLY | O_CREAT, 0644)), EACCES);
-  EXPECT_THAT(Names(drive.path()), testing::ElementsAre("own"));
+  EXPECT_THAT(Names(drive.path()), testing::ElementsAre("own", "shared"));
   WriteFile(drive / "own/a", "1");
+  WriteFile(drive / "own/shared.new", "mine");
+  const auto move = [&](const char* from, const char* to) {
+    return ErrnoOf(rename((drive / from).c_str(), (drive / to).c_str()));
+  };
+  EXPECT_EQ(move("own/a", "a"), EACCES);
+  EXPECT_EQ(move("shared", "shared~"), 0);  // What is there is no new file.
+  EXPECT_EQ(move("shared~", "shared"), 0);
+  EXPECT_EQ(move("own/shared.new", "shared"), 0);
   ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->Content(), (Tree{{"own/", ""}, {"own/a", "1"}}));
+  EXPECT_EQ(server->Content(), (Tree{{"own/", ""}, {"own/a", "1"}, {"shared", "mine"}}));
 }
 
 // Some services must see a new file at once, to tell whether they take it.

@@ -182,7 +182,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     AERROR left = RunServerDelete(*connector_, old, {}, /*in_doubt=*/true, &is_open);
     if (left == AERROR::ALREADY_EXISTS && !old.mtime.empty() && HasMoveChangedTime()) {
       old.mtime = "";  // As this one's.
-      left = RunServerDelete(*connector_, old, {}, /*in_doubt=*/true);
+      left = RunServerDelete(*connector_, old, {}, /*in_doubt=*/true, &is_open);
     }
     if (is_open) {  // It goes when the server answers.
       PathOpChain::Instance().QueueDelete(mount_point_, old.id, connector_, old, {},
