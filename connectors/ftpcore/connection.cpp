@@ -83,9 +83,8 @@ bool connection::IsSpent(const Settings& settings) {
   return loop_.HasNews();
 }
 
-bool connection::IsForgotten(const std::shared_ptr<_FS_HANDLE>& handle) {
-  constexpr auto kLongRest = 10s;
-  if (!IsSignedIn() || std::chrono::steady_clock::now() - last_used_ < kLongRest) return false;
+bool connection::IsForgotten(const std::shared_ptr<_FS_HANDLE>& handle, std::chrono::seconds rest) {
+  if (!IsSignedIn() || std::chrono::steady_clock::now() - last_used_ < rest) return false;
   Request question{.want_time = true, .handle = handle, .stall_limit = 10s};
   if (settings_.type == Settings::Type::kFtp) question.commands = {"NOOP"};
   return exec(question).IsUnanswered();

@@ -53,9 +53,10 @@ class connection {
   // sign in again, for which `settings` are those of now.
   bool IsSpent(const Settings& settings);
 
-  // The same after a longer rest, in which a router may have forgotten the connection without a
-  // word: then the server is asked. Nothing that matters goes out before its answer.
-  bool IsForgotten(const std::shared_ptr<_FS_HANDLE>& handle);
+  // The same after such a rest or a longer one, in which the server may have frozen, or a router
+  // forgotten the connection without a word: then the server is asked. Nothing that matters goes
+  // out before its answer.
+  bool IsForgotten(const std::shared_ptr<_FS_HANDLE>& handle, std::chrono::seconds rest);
 
   // Asks an FTP server for names in UTF-8, now and after every new sign-in. False when it refuses.
   bool SwitchToUtf8(const std::shared_ptr<_FS_HANDLE>& handle);

@@ -51,7 +51,9 @@ AERROR pool::TestConnect() {
 }
 
 Reply pool::Run(const Request& request) {
-  constexpr auto kLongWait = 10s;
+  constexpr auto kLongRest = 10s, kShortRest = 1s, kLongWait = 3s;
+  // What a frozen server has got it carries out when it goes on.
+  const auto rest = request.only_soon ? kShortRest : kLongRest;
   auto waits_since = Clock::time_point::max();
   for (bool may_repeat = request.OnlyAsks();;) {
     std::unique_ptr<connection> session;
@@ -60,7 +62,7 @@ Reply pool::Run(const Request& request) {
     reply = get_con(session, waits_since);
     if (!session) return reply;
     const bool signed_in = reply.ok();
-    if (signed_in && session->IsForgotten(request.handle)) {
+    if (signed_in && session->IsForgotten(request.handle, rest)) {
       reply.code = CURLE_OPERATION_TIMEDOUT;
       continue;
     }
@@ -70,7 +72,10 @@ Reply pool::Run(const Request& request) {
     if (signed_in && session->HasSignedInAnew()) NoteSignIn(*session);
     if (session->refusal() != Refusal::kNone) {
       reply.code = Reply::kNoSession;
-      if (ExpectRoom(session->refusal(), reply.words, signed_in)) continue;
+      if (ExpectRoom(session->refusal(), reply.words, signed_in)) {
+        waits_since = Clock::time_point::max();  // From here on it is others that are waited for.
+        continue;
+      }
     } else if (signed_in && (!reply.SparesSession() || reply.code == CURLE_WRITE_ERROR)) {
       NoteHangUp();  // libcurl itself ends the session of a transfer that was broken off
       if (session->WentAstray() && std::exchange(may_repeat, false)) continue;

@@ -34,13 +34,13 @@ class Pool : public testing::TestWithParam<Settings::Type> {
   const Request new_folder_{.commands = {sftp_ ? "mkdir /new" : "MKD new"}};
 
   // As behind a gateway that takes what is sent and has nobody to pass it on to.
-  void HaveSessionForgotten() {
+  void HaveSessionForgotten(std::chrono::seconds rest) {
     ASSERT_TRUE(pool_.Run(listing_).ok());
     test::Shell(
         string_format("kill -STOP $(ss -tnpH state established sport = :%d |"
                       "grep -o 'pid=[0-9]*' | cut -d= -f2 | sort -u)",
                       server_.port()));
-    std::this_thread::sleep_for(11s);
+    std::this_thread::sleep_for(rest);
   }
 
   void InOwnNetwork(const std::function<void(const test::Server&, pool&)>& test) const {
@@ -138,7 +138,7 @@ TEST_P(Pool, AQuestionThatWentAstrayIsAskedAgainAndAChangeIsInDoubt) {
 }
 
 TEST_P(Pool, ASessionThatHasBeenForgottenInItsRestCostsNothingButTime) {
-  HaveSessionForgotten();
+  HaveSessionForgotten(11s);
   const auto began = std::chrono::steady_clock::now();
   EXPECT_TRUE(pool_.Run(new_folder_).ok());
   EXPECT_LT(std::chrono::steady_clock::now() - began, 20s);
@@ -148,7 +148,7 @@ TEST_P(Pool, ASessionThatHasBeenForgottenInItsRestCostsNothingButTime) {
 TEST_P(Pool, ADeleteThatHasWaitedForTheServerIsNotSent) {
   test::WriteFile(server_.folder() / "file", "data");
   const Request remove{.commands = {sftp_ ? "rm /file" : "DELE file"}, .only_soon = true};
-  HaveSessionForgotten();
+  HaveSessionForgotten(2s);
   EXPECT_EQ(pool_.Run(remove).code, Reply::kTooLate);
   EXPECT_TRUE(pool_.Run(remove).ok());
 }
