@@ -90,74 +90,103 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   if (replaced_) {
     target_hold.emplace(*replaced_);
     target.emplace(replaced_);
-    if (replaced_->IsPutInFlight()) {
-      TS_LOG(MESSAGE, kLogFileSystem,
-             "RENAME-REPLACE-WAIT-TARGET-UPLOAD path=%s id=%s -- the rename-over target is still "
-             "uploading; its server id comes at the end (tessara3#1334)",
-             target->path.c_str(), replaced_->SnapshotId().c_str());
-    }
-    SettleUpload(*target);
-    if (target->running) {
-      TS_LOG(ERROR, kLogFileSystem,
-             "RENAME-REPLACE-TARGET-STILL-UPLOADING path=%s -- past the op wait budget "
-             "(tessara3#1334)",
-             target->path.c_str());
-    }
-    replaced_->FetchForOpenHandles();
+    SettleReplaced(*target);
   }
   SettleUpload(row);
+
+  Plan plan;
+  AERROR result = Decide(row, target, &plan);
+  if (IsRequestInterrupted()) result = AERROR::CANCEL;
+  if (result == AERROR::SUCCESS) result = CarryOut(plan, row, target);
+  if (result == AERROR::SUCCESS) {
+    *upload_due = IsUploadDue(plan, row);
+  } else if (replaced_) {
+    replaced_->ReleaseFetched();
+    if (target->dropped) replaced_->RequeuePendingUpload();
+  }
+  return result;
+}
+
+void NodeMove::SettleReplaced(UploadRow& target) {
+  if (replaced_->IsPutInFlight()) {
+    TS_LOG(MESSAGE, kLogFileSystem,
+           "RENAME-REPLACE-WAIT-TARGET-UPLOAD path=%s id=%s -- the rename-over target is still "
+           "uploading; its server id comes at the end (tessara3#1334)",
+           target.path.c_str(), replaced_->SnapshotId().c_str());
+  }
+  SettleUpload(target);
+  if (target.running) {
+    TS_LOG(ERROR, kLogFileSystem,
+           "RENAME-REPLACE-TARGET-STILL-UPLOADING path=%s -- past the op wait budget "
+           "(tessara3#1334)",
+           target.path.c_str());
+  }
+  replaced_->FetchForOpenHandles();
+}
+
+// Asks the server where it must. Neither the tree nor the server has changed when this fails.
+AERROR NodeMove::Decide(const UploadRow& row, const std::optional<UploadRow>& target, Plan* plan) {
   was_new_ = !row.running && node_->IsNewToServer();
   node_->RefreshBeforeMove(ChangesFolder());
   FollowNewSpelling();
-  std::optional<Route> route = ChooseRoute(row, target);
-  const bool takes_over = route == Route::kUpload && ReplacesServerItem();
-  std::optional<_FS_FILE_V2> sent_copy;
-  if (takes_over && IsOnServer()) {
-    sent_copy = AsLastReported(node_->SnapshotData());
-    sent_copy->id = node_->BuildServerId();
+  const std::optional<Route> route = ChooseRoute(row, target);
+  if (!route) return AERROR::SHARING_VIOLATION;
+  plan->route = *route;
+  plan->takes_over = route == Route::kUpload && ReplacesServerItem();
+  if (plan->takes_over && IsOnServer()) {
+    plan->sent_copy = AsLastReported(node_->SnapshotData());
+    plan->sent_copy->id = node_->BuildServerId();
   }
-  AERROR result = route ? AERROR::SUCCESS : AERROR::SHARING_VIOLATION;
-  if (result == AERROR::SUCCESS) result = CheckUnseenTarget(*route);
-  if (result == AERROR::SUCCESS && route != Route::kDirect) result = CheckOthersWork(*route);
-  if (IsRequestInterrupted()) result = AERROR::CANCEL;
   const auto filter = node_->GetFSFilter();
-  const bool to_send = takes_over || (node_->IsOfflineOnly() && filter &&
-                                      !filter->IsOfflineOnly(process_.c_str(), name_.c_str()));
-  if (result == AERROR::SUCCESS) {
-    // First, since the delete of a backup looks at the file that has the document's name, and
-    // doesn't wait for one that stays local. Follow() then calls no server, so it can't fail.
-    if (to_send) MarkToSend();
-    if (replaced_ && (route == Route::kUpload || route == Route::kDeferred))
-      replaced_->LeaveCopy(replaced_->PlaceOnServer());
-    if (sent_copy) node_->LeaveCopy(sent_copy->id);
-    // Or its name would not be free. Not before it is sure that no upload of that file runs: the
-    // delete would wait for it, and take what has landed.
-    if (replaced_ && !ReplacesServerItem() && !server_.rename_replaces)
-      replaced_->leftovers().DeleteFailedPut(/*only_part=*/false);
-    result = Follow(*route);
+  plan->is_to_send = plan->takes_over || (node_->IsOfflineOnly() && filter &&
+                                          !filter->IsOfflineOnly(process_.c_str(), name_.c_str()));
+
+  if (const AERROR result = CheckUnseenTarget(plan->route)) return result;
+  // What has the name is written over, so it must be the very name, or there would be two.
+  if (ReplacesServerItem() && (plan->route == Route::kUpload || server_.rename_replaces)) {
+    name_ = replaced_->SnapshotFilename();
+    server_name_ = replaced_->ReadData(ServerName);
   }
-  if (result != AERROR::SUCCESS) {
-    if (replaced_) replaced_->ReleaseFetched();
-    if (target && target->dropped) replaced_->RequeuePendingUpload();
-    return result;
-  }
+  // A direct move looks when its turn has come.
+  return plan->route == Route::kDirect ? AERROR::SUCCESS : CheckOthersWork(plan->route);
+}
+
+// Up to Follow, which alone may fail, nothing is done that a failure would have to undo.
+AERROR NodeMove::CarryOut(const Plan& plan, const UploadRow& row,
+                          const std::optional<UploadRow>& target) {
+  // First, since the delete of a backup looks at the file that has the document's name, and doesn't
+  // wait for one that stays local. Follow() then calls no server, so it can't fail.
+  if (plan.is_to_send) MarkToSend();
+  if (replaced_ && (plan.route == Route::kUpload || plan.route == Route::kDeferred))
+    replaced_->LeaveCopy(replaced_->PlaceOnServer());
+  if (plan.sent_copy) node_->LeaveCopy(plan.sent_copy->id);
+  // Or its name would not be free. Not before it is sure that no upload of that file runs: the
+  // delete would wait for it, and take what has landed.
+  if (replaced_ && !ReplacesServerItem() && !server_.rename_replaces)
+    replaced_->leftovers().DeleteFailedPut(/*only_part=*/false);
+
+  if (const AERROR result = Follow(plan.route)) return result;
 
   node_->LearnTimeAfterMove();
-  if (route == Route::kUpload) node_->leftovers().AbandonFailedPut();
-  if (replaced_ && route == Route::kUpload) node_->observer().OnReplace(*replaced_);
-  if (takes_over) TakeOverReplacedItem();
-  if (sent_copy) DeleteSentCopy(*sent_copy);
-  if (to_send) node_->unsent().RecordUnsent();  // Before the record of the replaced file goes.
+  if (plan.route == Route::kUpload) node_->leftovers().AbandonFailedPut();
+  if (replaced_ && plan.route == Route::kUpload) node_->observer().OnReplace(*replaced_);
+  if (plan.takes_over) TakeOverReplacedItem();
+  if (plan.sent_copy) DeleteSentCopy(*plan.sent_copy);
+  if (plan.is_to_send)
+    node_->unsent().RecordUnsent();  // Before the record of the replaced file goes.
   if (target && target->dropped) target->End();
   if (replaced_) RetireReplaced();
   node_->FollowRename(row.path);
+  return AERROR::SUCCESS;
+}
+
+bool NodeMove::IsUploadDue(const Plan& plan, const UploadRow& row) const {
+  if (plan.route == Route::kUpload && row.running) return true;
   // It may be the name that the server has refused.
-  const bool was_refused = route == Route::kUpload && !row.dropped && node_->IsModified() &&
+  const bool was_refused = plan.route == Route::kUpload && !row.dropped && node_->IsModified() &&
                            !node_->IsOfflineOnly() && !node_->jobs().AwaitsServer();
   // Where a program still has the file open, its close sends it.
-  *upload_due = ((to_send || was_refused) && !node_->IsOpenForWriting()) ||
-                (row.running && route == Route::kUpload);
-  return AERROR::SUCCESS;
+  return (plan.is_to_send || was_refused) && !node_->IsOpenForWriting();
 }
 
 void NodeMove::MarkToSend() {
@@ -273,11 +302,6 @@ AERROR NodeMove::CheckOthersWork(Route route) {
 }
 
 AERROR NodeMove::Follow(Route route) {
-  // What is written over the server's item must have its very name, or there would be two.
-  if (ReplacesServerItem() && (route == Route::kUpload || server_.rename_replaces)) {
-    name_ = replaced_->SnapshotFilename();
-    server_name_ = replaced_->ReadData(ServerName);
-  }
   switch (route) {
     case Route::kDirect:
       return MoveOnServer();

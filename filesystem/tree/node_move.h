@@ -65,10 +65,22 @@ class NodeMove {
     bool running = false;  // Its upload has outlasted the wait.
   };
 
+  // What the rename of a file does. It is decided before anything changes, and then carried out.
+  struct Plan {
+    Route route = Route::kDirect;
+    bool is_to_send = false;  // The content, which the server has never had under that name.
+    bool takes_over = false;  // It goes up as a new version of the replaced item.
+    std::optional<_FS_FILE_V2> sent_copy;  // What the server has of it, and is to delete then.
+  };
+
   // node_move.cpp
   AERROR RenameFile();
   AERROR RenameHeldFile(UploadRow& row, bool* upload_due);
   void SettleUpload(UploadRow& row);
+  void SettleReplaced(UploadRow& target);
+  AERROR Decide(const UploadRow& row, const std::optional<UploadRow>& target, Plan* plan);
+  AERROR CarryOut(const Plan& plan, const UploadRow& row, const std::optional<UploadRow>& target);
+  bool IsUploadDue(const Plan& plan, const UploadRow& row) const;
   void MarkToSend();
   std::optional<Route> ChooseRoute(const UploadRow& row, const std::optional<UploadRow>& target);
   void FollowNewSpelling();
