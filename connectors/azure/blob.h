@@ -7,6 +7,7 @@
 #include <string>
 
 #include "common/closed_folder.h"
+#include "common/learned_features.h"
 #include "connectors/azure/enumeration.h"
 #include "connectors/azure/refusals.h"
 #include "connectors/azure/shared_key.h"
@@ -29,7 +30,7 @@ class AzureBlob : public HttpConnector {
       .module = "azureblob",
       .auth_type = kAuthForm,
       .features = kFeatureTrueTimes | kFeatureServerTimes | kFeatureStoredPathIds |
-                  kFeatureRootTakesNoFiles,
+                  kFeatureRootTakesNoFiles | kFeatureMoveDropsReplaced,
   };
   static std::string AuthForm();
   static std::string OptionForm();

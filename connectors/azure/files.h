@@ -13,7 +13,7 @@ class AzureFile : public AZUREBLOB::AzureBlob {
       .types = "azure_file_storage",
       .module = "azurefile",
       .auth_type = kAuthForm,
-      .features = AzureBlob::kInfo.features,
+      .features = AzureBlob::kInfo.features & ~kFeatureMoveDropsReplaced,
   };
 
   explicit AzureFile(IProtocolManager* manager)

@@ -124,7 +124,7 @@ void NodeMove::SettleReplaced(UploadRow& target) {
   replaced_->FetchForOpenHandles();
 }
 
-// Asks the server where it must. Neither the tree nor the server has changed when this fails.
+// Asks the server where it must. Neither file has another name or content when this fails.
 AERROR NodeMove::Decide(const UploadRow& row, const std::optional<UploadRow>& target, Plan* plan) {
   was_new_ = !row.running && node_->IsNewToServer();
   node_->RefreshBeforeMove(ChangesFolder());
@@ -196,7 +196,11 @@ void NodeMove::MarkToSend() {
   node_->EditData([](_FS_FILE_EXT& data) { data.attr &= ~kAttrOfflineOnly; });
 }
 
-// Nothing when an upload that goes on could end up over the wrong file.
+// What the server has it moves: at once, or through the PathOpChain where a file at rest only gets
+// another name and its new id is known beforehand. What it doesn't have goes up under the new name,
+// as does a save over an item that the server's move would delete. After an upload that outlasts
+// the wait the server moves what has arrived; if nothing can have, the upload begins again. Nothing
+// when it could end up over the wrong file.
 std::optional<NodeMove::Route> NodeMove::ChooseRoute(const UploadRow& row,
                                                      const std::optional<UploadRow>& target) {
   const bool ids_follow_names = server_.ids_follow_names;
