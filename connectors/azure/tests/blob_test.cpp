@@ -10,6 +10,7 @@
 #include "connectors/tests/fake/cloud_test.h"
 #include "connectors/tests/fake/endpoints_file.h"
 #include "tests/servers/server.h"
+#include "tests/system/service.h"
 
 namespace {
 
@@ -183,6 +184,19 @@ TEST_F(AzureBlobTest, ASaveKeepsTheTypeAndTheNotesOfABlob) {
   }
   drive_.Put(box_, "new.html", "<p>");
   EXPECT_EQ(storage_.Describe("box/new.html").Header("Content-Type"), "text/html");
+}
+
+TEST_F(AzureBlobTest, ASaveByRenameKeepsTheTypeToo) {
+  storage_.PutBlobs({"page"}, {{"x-ms-blob-content-type", "text/x-page"}});
+  test::Service service;
+  const test::Drive mounted = service.Mount(test::Drive("Work", storage_.Drive()));
+  const auto saved =
+      test::Shell("cd '" + mounted / "box" + "' && echo new > page.part && mv page.part page");
+  EXPECT_EQ(saved.status, 0) << saved.output;
+  service.Unmount(mounted);
+  EXPECT_EQ(storage_.Describe("box/page").Header("Content-Type"), "text/x-page");
+  EXPECT_EQ(drive_.Content(drive_.Child(box_, "page")), "new\n");
+  EXPECT_THAT(drive_.Names(box_), ElementsAre("page"));
 }
 
 TEST_F(AzureBlobTest, ABlobWithSnapshotsSaysWhyItStays) {
