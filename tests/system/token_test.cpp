@@ -1,4 +1,6 @@
 // A mounted cloud drive's tokens: renewed at the broker, handed to the agent, and taken from it.
+#include <filesystem>
+
 #include "common/places.h"
 #include "connectors/box/tests/fake_box.h"
 #include "connectors/tests/fake/cloud_test.h"
@@ -20,6 +22,8 @@ class Tokens : public Cloud, public ServiceTest {
     provider_.RegisterAt(broker_, "box");
     box().tree().Put("/a.txt", "from the cloud");
     service_.Mount(drive_);
+    // The drive lists its root by itself, and its token must not expire under that.
+    EXPECT_TRUE(std::filesystem::exists(drive_ / "a.txt"));
   }
 
   fake::Box& box() { return storage_.service(); }
