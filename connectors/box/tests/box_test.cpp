@@ -1,4 +1,3 @@
-#include "common/closed_folder.h"
 #include "common/folder_content.h"
 #include "connectors/box/records.h"
 #include "connectors/box/tests/fake_box.h"
@@ -98,13 +97,7 @@ TEST_F(BoxTest, AFolderOfWebLinksGoesOnlyWithItsContent) {
 }
 
 TEST_F(BoxTest, WhatMayOnlyBeReadTakesNeitherFilesNorChanges) {
-  const auto close = [](fake::Item& item) { item.extra["read_only"]; };
-  tree().Edit(tree().PutFolder("theirs").id, close);
-  tree().Edit(tree().Put("f", "theirs").id, close);
-  EXPECT_TRUE(drive().Child(root_, "theirs").attr & kAttrTakesNoFiles);
-  EXPECT_TRUE(drive().Child(root_, "f").attr & kAttrTakesNoChanges);
-  EXPECT_FALSE(drive().MakeFolder(root_, "mine").attr & kAttrTakesNoFiles);
-  EXPECT_FALSE(drive().Put(root_, "g", "mine").attr & kAttrTakesNoChanges);
+  ExpectRecordsTellWhatMayOnlyBeRead();
 }
 
 TEST_F(BoxTest, AnExpiredTokenIsRenewedAndTheWholeFileSentAgain) {

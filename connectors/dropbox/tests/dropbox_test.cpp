@@ -1,6 +1,5 @@
 #include <future>
 
-#include "common/closed_folder.h"
 #include "common/folder_content.h"
 #include "connectors/dropbox/tests/fake_dropbox.h"
 #include "connectors/tests/fake/cloud_test.h"
@@ -141,13 +140,7 @@ TEST_F(DropboxTest, ATemporaryFileWhoseNameIsRefusedIsStoredUnderAnother) {
 }
 
 TEST_F(DropboxTest, WhatMayOnlyBeReadTakesNeitherFilesNorChanges) {
-  const auto close = [](fake::Item& item) { item.extra["read_only"]; };
-  tree().Edit(tree().PutFolder("theirs").id, close);
-  tree().Edit(tree().Put("f", "theirs").id, close);
-  EXPECT_TRUE(drive().Child(root_, "theirs").attr & kAttrTakesNoFiles);
-  EXPECT_TRUE(drive().Child(root_, "f").attr & kAttrTakesNoChanges);
-  EXPECT_FALSE(drive().MakeFolder(root_, "mine").attr & kAttrTakesNoFiles);
-  EXPECT_FALSE(drive().Put(root_, "g", "mine").attr & kAttrTakesNoChanges);
+  ExpectRecordsTellWhatMayOnlyBeRead();
 }
 
 TEST_F(DropboxTest, ADocumentThatOnlyTheWebShowsIsNoEmptyFile) {

@@ -1,4 +1,3 @@
-#include "common/closed_folder.h"
 #include "common/folder_content.h"
 #include "common/text_result.h"
 #include "connectors/pcloud/link_cache.h"
@@ -191,13 +190,7 @@ TEST_F(PCloudTest, ARefusalsReasonDecides) {
 }
 
 TEST_F(PCloudTest, WhatMayOnlyBeReadTakesNeitherFilesNorChanges) {
-  const auto close = [](fake::Item& item) { item.extra["read_only"]; };
-  tree().Edit(tree().PutFolder("theirs").id, close);
-  tree().Edit(tree().Put("f", "theirs").id, close);
-  EXPECT_TRUE(drive().Child(root_, "theirs").attr & kAttrTakesNoFiles);
-  EXPECT_TRUE(drive().Child(root_, "f").attr & kAttrTakesNoChanges);
-  EXPECT_FALSE(drive().MakeFolder(root_, "mine").attr & kAttrTakesNoFiles);
-  EXPECT_FALSE(drive().Put(root_, "g", "mine").attr & kAttrTakesNoChanges);
+  ExpectRecordsTellWhatMayOnlyBeRead();
 }
 
 TEST_F(PCloudTest, AMoveDeletesItsSourceOnlyAfterAGoodCopy) {

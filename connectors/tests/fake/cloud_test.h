@@ -8,6 +8,7 @@
 #include <memory>
 #include <string>
 
+#include "common/closed_folder.h"
 #include "connectors/tests/conformance.h"
 #include "connectors/tests/fake/recorded_changes.h"
 #include "connectors/tests/fake/service.h"
@@ -86,6 +87,17 @@ class CloudTest : public testing::Test {
     }
     ASSERT_EQ(connection_->Connect(), AERROR::SUCCESS);
     root_ = connection_->Root();
+  }
+
+  // For fakes that share for reading what has "read_only" among its `extra`.
+  void ExpectRecordsTellWhatMayOnlyBeRead() {
+    const auto close = [](fake::Item& item) { item.extra["read_only"]; };
+    tree().Edit(tree().PutFolder("theirs").id, close);
+    tree().Edit(tree().Put("f", "theirs").id, close);
+    EXPECT_TRUE(drive().Child(root_, "theirs").attr & kAttrTakesNoFiles);
+    EXPECT_TRUE(drive().Child(root_, "f").attr & kAttrTakesNoChanges);
+    EXPECT_FALSE(drive().MakeFolder(root_, "mine").attr & kAttrTakesNoFiles);
+    EXPECT_FALSE(drive().Put(root_, "g", "mine").attr & kAttrTakesNoChanges);
   }
 
   auto& service() { return storage_.service(); }
