@@ -1,6 +1,7 @@
 #include "connectors/localdisk/items.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 
@@ -49,6 +50,11 @@ AERROR CheckItem(const std::string& path) {
   if (stat(path.c_str(), &status) != 0) return LookUpError(errno);
   return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode) ? AERROR::SUCCESS
                                                             : AERROR::FILE_NOT_FOUND;
+}
+
+bool IsAnothers(const std::string& link) {
+  struct stat status;
+  return lstat(link.c_str(), &status) != 0 || (status.st_uid != geteuid() && status.st_uid != 0);
 }
 
 }  // namespace LOCALDISK

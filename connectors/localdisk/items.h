@@ -20,4 +20,8 @@ AERROR FillData(const std::string& parent, _FS_FILE_V2* record);
 // Succeeds for a regular file or a folder; devices, pipes and sockets count as missing.
 AERROR CheckItem(const std::string& path);
 
+// In a folder that users share, another's link may lead to this user's own files, which would go
+// when he deletes what looks like the other's folder, or saves over what looks like his file.
+bool IsAnothers(const std::string& link);
+
 }  // namespace LOCALDISK

@@ -32,13 +32,6 @@ bool IsLink(const std::string& path) {
   return lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
 }
 
-// In a folder that users share, another's link may lead to this user's own files, which would go
-// when he deletes what looks like the other's folder.
-bool IsAnothers(const std::string& link) {
-  struct stat status;
-  return lstat(link.c_str(), &status) != 0 || (status.st_uid != geteuid() && status.st_uid != 0);
-}
-
 // Whether the link leads to a folder on its own path: whoever copies that would never end.
 bool LeadsBack(const std::string& link) {
   struct stat target, passed;

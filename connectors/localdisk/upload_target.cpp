@@ -9,6 +9,7 @@
 
 #include "common/crypto.h"
 #include "common/path.h"
+#include "connectors/localdisk/items.h"
 #include "platform/disk.h"
 #include "platform/file_status.h"
 
@@ -19,12 +20,14 @@ constexpr std::string_view kDraftPrefix = ".tessara-upload-";
 constexpr size_t kUuidLength = 36;
 
 // Also where the last link points to a file that does not exist yet. A loop is left to open().
+// Nothing when somebody else has made one of them.
 std::string FollowLinks(std::filesystem::path path) {
   constexpr int kMostLinks = 40;
   std::error_code not_a_link;
   for (int links = 0; links < kMostLinks; ++links) {
     const auto target = std::filesystem::read_symlink(path, not_a_link);
     if (not_a_link) break;
+    if (IsAnothers(path)) return {};
     path = path.parent_path() / target;
   }
   return path;
@@ -37,6 +40,7 @@ UploadTarget::~UploadTarget() { DropDraft(); }
 int UploadTarget::Open(const std::string& path, bool must_be_new) {
   must_be_new_ = must_be_new;
   path_ = must_be_new ? path : FollowLinks(path);
+  if (path_.empty()) return EACCES;
   // Opening the old file shows that we may write it: a rename would replace a read-only one too.
   platform::UniqueFd old(open(path_.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
   if (!old) return errno == ENOENT ? OpenDraft(0666) : errno;

@@ -170,6 +170,8 @@ TEST_F(LocalDisk, RootsFilesAreNotReadThroughAnotherUsersLink) {
   std::string data;
   EXPECT_EQ(c_.Read(file, 0, 6, &data), AERROR::ACCESS_DENIED);
   EXPECT_EQ(c_.Child(root_, "key").size, 0);
+  EXPECT_EQ(c_.Upload(root_, &file, "new"), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(test::ReadFile(own / "key"), "secret");
 }
 
 TEST_F(LocalDisk, NobodyElseCanPutOnesOwnFolderInTheWayOfAChange) {
