@@ -132,6 +132,8 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
       RefusesToTake(*folder, kAttrTakesNoFiles)) {
     return AERROR::ACCESS_DENIED;
   }
+  if (replaced && !replaced->IsFolder() && RefusesToTake(*replaced, kAttrTakesNoChanges))
+    return AERROR::ACCESS_DENIED;
   if (folder->listing().HasHiddenTwin(name)) return AERROR::ALREADY_EXISTS;
 
   node->SetSkipFileOperTempFile(KeepsOfficeTempLocal(*node, process) &&
