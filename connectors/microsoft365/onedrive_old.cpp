@@ -82,6 +82,7 @@ AERROR OlderOneDrive::RefreshAuth() {
     refresh_ended_.wait(lock, [this] { return !refreshing_; });
     return AERROR::RETRY;
   }
+  if (sign_in_refused()) return AERROR::AUTH_FAILED;
   if (releasing() || std::chrono::steady_clock::now() < next_try_ ||
       (last_refresh_ && platform::Now() - *last_refresh_ < kPauseBetweenRefreshes)) {
     return AERROR::FAILED;

@@ -123,7 +123,7 @@ TEST(MountedOneDrive, AFileOfWhichAWrongSizeIsToldIsNeitherCutNorOverwritten) {
   service.Unmount(drive);
 }
 
-TEST(MountedOneDrive, AnothersFolderIsRenamedOnlyHereAndTakesAMoveAsACopy) {
+TEST(MountedOneDrive, AnothersFolderIsRenamedAndRemovedOnlyHereAndTakesAMoveAsACopy) {
   test::OneDriveStorage storage;
   fake::Tree& theirs = storage.service().drive("b!colleague");
   theirs.Put("project/plan", "theirs");
@@ -131,12 +131,19 @@ TEST(MountedOneDrive, AnothersFolderIsRenamedOnlyHereAndTakesAMoveAsACopy) {
   storage.service().tree().Put("memo", "mine");
   test::Service service;
   const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
-  const auto work = test::Shell("cd '" + drive / "My Drive' && mv project ours && mv memo ours/");
-  EXPECT_EQ(work.status, 0) << work.output;
+  const auto run = [&](const std::string& command) {
+    const auto result = test::Shell("cd '" + drive / "My Drive' && " + command);
+    EXPECT_EQ(result.status, 0) << result.output;
+  };
+  run("mv project ours && mv memo ours/");
   service.AwaitUpload(drive / "My Drive/ours/memo");
-  service.Unmount(drive);
   EXPECT_THAT(theirs.Paths(), testing::ElementsAre("/project/", "/project/memo", "/project/plan"));
   EXPECT_THAT(storage.service().tree().Paths(), testing::ElementsAre("/ours/"));
+
+  run("rm ours/* && rmdir ours");
+  service.Unmount(drive);
+  EXPECT_THAT(theirs.Paths(), testing::ElementsAre("/project/"));
+  EXPECT_THAT(storage.service().tree().Paths(), testing::IsEmpty());
 }
 
 TEST(MountedOneDrive, EditsOfWhatOthersOwnReachThem) {

@@ -118,6 +118,28 @@ TEST_F(OlderOneDriveBusinessTest, RequestsShareOneRefreshAndTheNextWaits31Minute
   EXPECT_EQ(host.Stored("refresh_token"), "refresh-3");
 }
 
+// Its hourly renewals go on, and must not ask.
+TEST_F(OlderOneDriveBusinessTest, NobodyIsAskedToRenewARefusedSignIn) {
+  struct Connector : OneDriveBiz {
+    using OneDriveBiz::OneDriveBiz;
+    using OneDriveBiz::RefreshAuth;
+  };
+  const test::DriveSpec spec = storage_.Drive();
+  test::Host host;
+  host.renew = spec.renew;
+  const auto connector = ShareRefObject(new Connector(&host));
+  ASSERT_EQ(connector->Connect(&host, spec.sign_in.c_str()), AERROR::SUCCESS);
+  int refusals = 0;
+  host.renew = [&](const std::string&) {
+    ++refusals;
+    return R"({"error":"invalid_grant"})";
+  };
+  EXPECT_TRUE(test::Eventually([&] { return connector->RefreshAuth() == AERROR::AUTH_FAILED; }));
+  std::this_thread::sleep_for(2 * RetryPause(5s));
+  EXPECT_EQ(connector->RefreshAuth(), AERROR::AUTH_FAILED);
+  EXPECT_EQ(refusals, 2);
+}
+
 TEST_F(OlderOneDriveBusinessTest, TokensAreRenewedEveryHourUnasked) {
   std::atomic<int> renewals = 0;
   test::DriveSpec spec = storage_.Drive();
