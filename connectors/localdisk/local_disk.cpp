@@ -44,14 +44,17 @@ bool LeadsBack(const std::string& link) {
   return false;
 }
 
-// Such a file is empty, and can be deleted. What root serves, others may read.
+// Such a file is as long as its link, can't be read, and can be deleted. What root serves, others
+// may read.
 void ShowAsFileUnlessSafe(const std::string& link, _FS_FILE_V2& record) {
   const bool is_folder = record.attr & kAttrFolder;
   const bool is_safe =
       is_folder ? !LeadsBack(link) && !IsAnothers(link) : geteuid() != 0 || !IsAnothers(link);
   if (is_safe) return;
   record.attr = kAttrFile;
-  record.size = 0;
+  // An empty one would be copied without an error.
+  struct stat status;
+  record.size = lstat(link.c_str(), &status) == 0 ? status.st_size : 1;
 }
 
 }  // namespace
@@ -186,12 +189,12 @@ AERROR LocalDisk::Delete(_FS_FILE_V2* record, char**) {
 AERROR LocalDisk::SetFileTime(const char* id, const char*, const char* atime, const char* mtime,
                               _FS_FILE_V2*, char**) {
   if (!id) return AERROR::INVALID_PARAMETER;
-  const Place place = Reach(GetPath(id));
-  if (place.path.empty()) return LookUpError(errno);
-  if (const AERROR result = CheckItem(place.path)) return result;
+  const platform::UniqueFd item = Find(GetPath(id));
+  if (!item) return LookUpError(errno);
+  const std::string path = platform::PathOf(item);
+  if (const AERROR result = CheckItem(path)) return result;
   const timespec times[] = {TimeOrOmitted(atime), TimeOrOmitted(mtime)};
-  return utimensat(AT_FDCWD, place.path.c_str(), times, 0) == 0 ? AERROR::SUCCESS
-                                                                : AERROR::ACCESS_DENIED;
+  return utimensat(AT_FDCWD, path.c_str(), times, 0) == 0 ? AERROR::SUCCESS : AERROR::ACCESS_DENIED;
 }
 
 }  // namespace LOCALDISK

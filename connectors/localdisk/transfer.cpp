@@ -56,6 +56,7 @@ AERROR LocalDisk::Read(const char* id, long long offset, long long length,
   const platform::UniqueFd file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   struct stat status;
   if (!file || fstat(file.get(), &status) != 0) return LookUpError(errno);
+  if (S_ISDIR(status.st_mode)) return AERROR::ACCESS_DENIED;  // A link that is shown as a file.
   if (S_ISREG(status.st_mode)) sink->FetchVersion(status.st_size, "");
   const auto buffer = PieceBuffer(length);
   for (long long done = 0; done < length;) {

@@ -12,6 +12,7 @@
 #include "connectors/localdisk/items.h"
 #include "platform/disk.h"
 #include "platform/file_status.h"
+#include "platform/own_folder.h"
 
 namespace LOCALDISK {
 namespace {
@@ -19,32 +20,19 @@ namespace {
 constexpr std::string_view kDraftPrefix = ".tessara-upload-";
 constexpr size_t kUuidLength = 36;
 
-// Also where the last link points to a file that does not exist yet. A loop is left to open().
-// Nothing when somebody else has made one of them.
-std::string FollowLinks(std::filesystem::path path) {
-  constexpr int kMostLinks = 40;
-  std::error_code not_a_link;
-  for (int links = 0; links < kMostLinks; ++links) {
-    const auto target = std::filesystem::read_symlink(path, not_a_link);
-    if (not_a_link) break;
-    if (IsAnothers(path)) return {};
-    path = path.parent_path() / target;
-  }
-  return path;
-}
-
 }  // namespace
 
 UploadTarget::~UploadTarget() { DropDraft(); }
 
 int UploadTarget::Open(const std::string& path, bool must_be_new) {
   must_be_new_ = must_be_new;
-  path_ = must_be_new ? path : FollowLinks(path);
-  if (path_.empty()) return EACCES;
+  path_ = path;
+  if (const int error = must_be_new ? 0 : FollowLinks()) return error;
   // Opening the old file shows that we may write it: a rename would replace a read-only one too.
-  platform::UniqueFd old(open(path_.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
-  if (!old) return errno == ENOENT ? OpenDraft(0666) : errno;
-  if (must_be_new) return EEXIST;
+  platform::UniqueFd old(open(path_.c_str(), O_WRONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC));
+  if (!old && errno == ENOENT) return OpenDraft(0666);
+  if (must_be_new && (old || errno == ELOOP)) return EEXIST;
+  if (!old) return errno;
   struct stat status;
   if (fstat(old.get(), &status) != 0) return errno;
   if (!S_ISREG(status.st_mode)) return EACCES;
@@ -58,6 +46,21 @@ int UploadTarget::Open(const std::string& path, bool must_be_new) {
   }
   file_ = std::move(old);
   return 0;
+}
+
+int UploadTarget::FollowLinks() {
+  constexpr int kMostLinks = 40;
+  std::error_code not_a_link;
+  for (int links = 0; links < kMostLinks; ++links) {
+    const std::filesystem::path link = path_, target = read_symlink(link, not_a_link);
+    if (not_a_link) break;
+    if (IsAnothers(link)) return EACCES;
+    const std::filesystem::path from = target.is_absolute() ? "/" : link.parent_path();
+    folder_ = platform::OpenBelow(from, target.parent_path());
+    if (!folder_) return errno;
+    path_ = JoinPath(platform::PathOf(folder_), target.filename().native());
+  }
+  return 0;  // A loop is left to open().
 }
 
 int UploadTarget::OpenDraft(mode_t mode) {

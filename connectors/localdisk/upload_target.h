@@ -16,8 +16,8 @@ class UploadTarget {
   UploadTarget() = default;
   ~UploadTarget();  // Removes a draft that was not committed.
 
-  // A link stays a link: the file that it points to is written. With `must_be_new`, this and Commit
-  // give EEXIST rather than replace anything.
+  // A link stays a link: the file that it points to is written, unless another user has made a link
+  // on the way there. With `must_be_new`, this and Commit give EEXIST rather than replace anything.
   [[nodiscard]] int Open(const std::string& path, bool must_be_new);
   int fd() const { return file_.get(); }
   // Makes the first `size` bytes the file's content, safe on the disk.
@@ -29,10 +29,13 @@ class UploadTarget {
   static bool RemoveAbandonedDrafts(const std::string& folder);
 
  private:
+  // Also where the last link points to a file that does not exist yet.
+  int FollowLinks();
   int OpenDraft(mode_t mode);
   void DropDraft();
 
   std::string path_;
+  platform::UniqueFd folder_;  // Keeps `path_` valid where a link has led.
   bool must_be_new_ = false;
   std::string draft_;  // Empty when writing in place.
   platform::UniqueFd file_;

@@ -155,6 +155,9 @@ TEST_F(LocalDisk, AnotherUsersLinkIsNoWayToOnesOwnFiles) {
   EXPECT_EQ(item.attr, kAttrFile);
   EXPECT_EQ(c_.Info(&item), AERROR::SUCCESS);
   EXPECT_EQ(item.attr, kAttrFile);
+  EXPECT_EQ(item.size, static_cast<long long>(own.path().size()));
+  std::string data;
+  EXPECT_EQ(c_.Read(item, 0, item.size, &data), AERROR::ACCESS_DENIED);
   EXPECT_EQ(c_.Delete(root_, item), AERROR::SUCCESS);
   EXPECT_EQ(test::ReadFile(own / "thesis"), "precious");
 }
@@ -169,9 +172,30 @@ TEST_F(LocalDisk, RootsFilesAreNotReadThroughAnotherUsersLink) {
   ASSERT_EQ(lchown(link.c_str(), kNobody, kNobody), 0);
   std::string data;
   EXPECT_EQ(c_.Read(file, 0, 6, &data), AERROR::ACCESS_DENIED);
-  EXPECT_EQ(c_.Child(root_, "key").size, 0);
-  EXPECT_EQ(c_.Upload(root_, &file, "new"), AERROR::ACCESS_DENIED);
-  EXPECT_EQ(test::ReadFile(own / "key"), "secret");
+  EXPECT_EQ(c_.Child(root_, "key").size, static_cast<long long>((own / "key").size()));
+}
+
+TEST_F(LocalDisk, NothingIsChangedThroughAnotherUsersLink) {
+  const test::TempDir own;
+  test::WriteFile(own / "thesis", "precious");
+  std::filesystem::create_symlink(own / "thesis", dir_ / "to the file");
+  std::filesystem::create_symlink(own.path(), dir_ / "to the folder");
+  std::filesystem::create_symlink("to the file", dir_ / "link to a link");
+  std::filesystem::create_symlink("to the folder/thesis", dir_ / "link through a link");
+  for (const char* link : {"to the file", "to the folder"}) {
+    ASSERT_EQ(lchown((dir_ / link).c_str(), kNobody, kNobody), 0);
+  }
+  const auto time = std::filesystem::last_write_time(own / "thesis");
+  for (const char* name : {"to the file", "link to a link", "link through a link"}) {
+    SCOPED_TRACE(name);
+    Item file = c_.Child(root_, name);
+    EXPECT_EQ(c_.Upload(root_, &file, "new"), AERROR::ACCESS_DENIED);
+    EXPECT_EQ(
+        c_->SetFileTime(file.id.c_str(), "", "", "2041-02-03T04:05:06.000Z", nullptr, nullptr),
+        AERROR::ACCESS_DENIED);
+  }
+  EXPECT_EQ(test::ReadFile(own / "thesis"), "precious");
+  EXPECT_EQ(std::filesystem::last_write_time(own / "thesis"), time);
 }
 
 TEST_F(LocalDisk, NobodyElseCanPutOnesOwnFolderInTheWayOfAChange) {
