@@ -182,7 +182,9 @@ std::optional<CacheFolder> CacheFolder::Claim(const Request& request) {
     break;
   }
   if (path.empty()) {
-    TS_LOG(ERROR, kLogService, "Other users' folders, or links, take the place of %s",
+    TS_LOG(ERROR, kLogService,
+           "Neither %s nor any alternative to it can be the cache: each is another user's, a link, "
+           "in use, or can't be made",
            candidates.front().c_str());
     return {};
   }
