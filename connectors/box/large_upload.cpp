@@ -29,7 +29,7 @@ AERROR Box::UploadInParts(const std::string& parent, const std::string& id,
   AERROR result = OpenSession(parent, id, *record, session, answer);
   if (result != AERROR::SUCCESS) return result;
 
-  PartUpload parts(record->size, session.part_size, std::move(handle), source);
+  PartUpload parts(record->size, session.part_size, handle, source);
   ContentDigest whole(EVP_sha1());
   JsonObject sent = JsonObject::GetEmptyArray();
   std::string digest;
@@ -67,6 +67,7 @@ AERROR Box::UploadInParts(const std::string& parent, const std::string& id,
 
   const std::string content = whole.Finish();
   const auto commit = [&](CURLImpl& curl) {
+    curl.SetAbort([&] { return releasing() || (handle && !handle->IsOpened()); });
     AddDigest(curl, content);
     return Perform(curl, "POST", session.commit_url, JsonOf({{"parts", sent}}));
   };

@@ -64,8 +64,9 @@ AERROR Box::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICach
   _CURLRTN answer;
   if (!record->id.empty()) {
     const AERROR result = Store(folder, record->id, handle, source, record, answer);
-    // A file that was deleted elsewhere while it was edited here is created anew.
-    if (answer.status != http::kNotFound) return result;
+    // A file that was deleted elsewhere while it was edited here is created anew. What a repeated
+    // request doesn't find may be the upload that the first one has finished.
+    if (answer.status != http::kNotFound || answer.repeated) return result;
   }
   const AERROR result = Store(folder, "", handle, source, record, answer);
   if (result == AERROR::SUCCESS) tracker_.shown().Placed(folder, *record);

@@ -144,6 +144,29 @@ TEST_F(BoxTest, ALargeFileGoesUpInParts) {
   EXPECT_EQ(taken.id, file.id);
 }
 
+// The second request finds no upload any more.
+TEST_F(BoxTest, AnUploadWhoseEndIsAskedForTwiceIsNotSentTwice) {
+  Item file = drive().Put(root_, "f", "first");
+  const std::string data = test::RandomBytes(fake::Box::kLargestRequest + 1);
+  service().Script({.path = "/commit", .skip = 1}, Fault::SentTwice());
+  EXPECT_EQ(drive().Upload(root_, &file, data), AERROR::TIMEDOUT);
+  EXPECT_EQ(service().Count("POST", "/commit"), 3u);
+  EXPECT_EQ(service().Count("POST", "/upload_sessions"), 1u + 3);
+  EXPECT_TRUE(tree().ContentOf("f") == data);
+}
+
+TEST_F(BoxTest, AnUploadThatBoxIsPuttingTogetherCanBeCancelled) {
+  Item file = Named("f");
+  const test::Transfer cancelled;
+  Fault busy = Fault::Status(202, {{"Retry-After", "1"}});
+  busy.before = [&](fake::Request&) { cancelled.handle->SetClose(); };
+  service().Script({.path = "/commit", .times = fake::kAlways}, busy);
+  EXPECT_NE(
+      drive().Upload(root_, &file, std::string(fake::Box::kLargestRequest + 1, 'x'), cancelled),
+      AERROR::SUCCESS);
+  EXPECT_EQ(service().Count("POST", "/commit"), 1u);
+}
+
 TEST_F(BoxTest, AFileDeletedElsewhereIsUploadedAnew) {
   Item file = drive().Put(root_, "f", "first");
   tree().RemovePath("f");

@@ -106,7 +106,7 @@ Box::Box() : Service({"box_api", "box_upload"}, "0", Tree::Names::kAnyCapitals) 
   Route("PUT", "/api/2.0/files/upload_sessions/{}", this, &Box::UploadPart);
   Route("POST", "/api/2.0/files/upload_sessions/{}/commit", this, &Box::Commit);
   Route("GET", "/api/2.0/files/upload_sessions/{}/parts", [this](const Request& request) {
-    const Value& parts = sessions_.at(request.args[0]).parts;
+    const Value& parts = NeedSession(request.args[0]).parts;
     const Json::ArrayIndex first = request.Number("offset");
     return Response::Json(Object({{"entries", Array({parts.get(first, Value())})}}));
   });
@@ -116,6 +116,12 @@ Item Box::Need(const std::string& collection, const std::string& id) const {
   const std::optional<Item> item = tree().Get(id);
   if (!item || collection != (item->folder ? "folders" : "files")) throw Error(404, "not_found");
   return *item;
+}
+
+Box::Session& Box::NeedSession(const std::string& id) {
+  const auto session = sessions_.find(id);
+  if (session == sessions_.end()) throw Error(404, "not_found");
+  return session->second;
 }
 
 void Box::CheckFree(const std::string& parent, const std::string& name,
@@ -247,7 +253,7 @@ Response Box::OpenSession(const Request& request) {
 }
 
 Response Box::UploadPart(const Request& request) {
-  Session& session = sessions_.at(request.args[0]);
+  Session& session = NeedSession(request.args[0]);
   const size_t offset = std::stoull(request.Header("Content-Range").substr(strlen("bytes ")));
   if (offset < session.content.size()) return Error(409, "range_overlaps_existing_part");
   const size_t size = std::min(kPartSize, session.size - offset);
@@ -268,7 +274,7 @@ Response Box::UploadPart(const Request& request) {
 }
 
 Response Box::Commit(const Request& request) {
-  Session& session = sessions_.at(request.args[0]);
+  Session& session = NeedSession(request.args[0]);
   if (request.Header("Digest") != DigestOf(session.content)) return Error(412, "bad_digest");
   if (ToText(request.BodyJson()["parts"]) != ToText(session.parts) ||
       session.content.size() != session.size) {

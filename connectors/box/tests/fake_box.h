@@ -43,7 +43,9 @@ class Box : public Service {
   Response Events(const Request& request);
   Response LongPoll(const Request& request);
 
-  std::map<std::string, Session> sessions_;
+  Session& NeedSession(const std::string& id);
+
+  std::map<std::string, Session> sessions_;  // until they are committed
 };
 
 }  // namespace fake
