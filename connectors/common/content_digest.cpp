@@ -17,6 +17,17 @@ std::string ContentDigest::Finish() {
   return {reinterpret_cast<const char*>(digest), size};
 }
 
+DigestedSource::DigestedSource(ICacheIO& source, const EVP_MD* algorithm)
+    : source_(source), algorithm_(algorithm), digest_(algorithm) {}
+
+AERROR DigestedSource::Read(_READDATA* request) {
+  const AERROR result = source_.Read(request);
+  if (result != AERROR::SUCCESS || request->done <= 0) return result;
+  if (request->offset == 0) digest_ = ContentDigest(algorithm_);
+  digest_.Add({request->buffer, static_cast<size_t>(request->done)});
+  return result;
+}
+
 void AddContent(ICacheIO& source, long long offset, long long length,
                 std::initializer_list<ContentDigest*> digests) {
   _UPLOADCTX content(nullptr, &source, offset, length);

@@ -41,7 +41,8 @@ AERROR Yandex::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   if (asked != AERROR::SUCCESS) return asked;
   if (link.url.empty()) return AERROR::FILE_WRITE_FAILED;
 
-  _UPLOADCTX file(handle, source, 0, record->size);
+  DigestedSource sent(*source, EVP_md5());
+  _UPLOADCTX file(handle, &sent, 0, record->size);
   const auto send = [&](CURLImpl& curl) {
     curl.SetURL(link.url);
     curl.KeepOutOfLog();
@@ -50,7 +51,7 @@ AERROR Yandex::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     return SendFile(curl, file);
   };
   const auto stored = [&](_CURLRTN& answer) {
-    return answer.status == http::kAccepted ? AwaitFile(path, *source, record)
+    return answer.status == http::kAccepted ? AwaitFile(path, HexEncode(sent.Finish()), record)
                                             : Refill(path, record);
   };
   return Ask("Upload", send, {{http::k2xx, stored}});
@@ -58,13 +59,10 @@ AERROR Yandex::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
 
 // The service has the bytes but has not put them on the disk yet. Until it has, a look-up shows the
 // old file, somebody else's or none, and that must not become the upload's result.
-AERROR Yandex::AwaitFile(const std::string& path, ICacheIO& source, _FS_FILE_V2* record) {
-  ContentDigest digest(EVP_md5());
-  AddContent(source, 0, record->size, {&digest});
-  const std::string sent = HexEncode(digest.Finish());
+AERROR Yandex::AwaitFile(const std::string& path, const std::string& md5, _FS_FILE_V2* record) {
   const RequestBuilder look_up = Resources("GET", "", {{"path", path}});
   const auto read = [&](const JsonObject& item) {
-    return item.TextAt("md5") == sent ? AERROR::SUCCESS : AERROR::PENDING;
+    return item.TextAt("md5") == md5 ? AERROR::SUCCESS : AERROR::PENDING;
   };
   const AERROR result = Poll(kLongestFiling, [&] {
     return Ask("Upload", look_up, OnJson(read), {{http::kNotFound, AERROR::PENDING}});

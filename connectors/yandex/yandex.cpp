@@ -41,7 +41,8 @@ void Yandex::RenewTokensInTime() {
   if (now - last >= kRenewalPeriod) {
     const AERROR result = RefreshAuthAcessRefreshToken();
     if (result != AERROR::RETRY) {
-      // Two refusals in a row would pass for one of the sign-in, which is still good.
+      // Two refusals in a row pass for one of the sign-in, which is still good. Given again, it
+      // begins without any.
       if (result != AERROR::AUTH_FAILED) set_sign_in_text(sign_in_text());
       next_renewal_ = now + std::chrono::floor<std::chrono::seconds>(RetryPause(kDay)).count();
       return;

@@ -53,7 +53,7 @@ class Yandex : public PathService {
   // Repeats `check` once a second while it answers PENDING, for so long. Gives its last answer.
   AERROR Poll(std::chrono::seconds longest, const std::function<AERROR()>& check) const;
 
-  AERROR AwaitFile(const std::string& path, ICacheIO& source, _FS_FILE_V2* record);
+  AERROR AwaitFile(const std::string& path, const std::string& md5, _FS_FILE_V2* record);
   AERROR FindLink(const char* name, const RequestBuilder& request,
                   const std::function<bool()>& cancelled, Link* link);
   AERROR MovePath(const char* name, const std::string& from, const std::string& to,

@@ -166,6 +166,16 @@ TEST_F(YandexTest, AnUploadThatIsOnlyAcceptedIsWaitedFor) {
     EXPECT_EQ(file.size, 4);
     EXPECT_EQ(tree().ContentOf("f"), content);
   }
+
+  // A program goes on writing meanwhile.
+  std::string content = "sent";
+  test::Transfer transfer;
+  transfer.on_piece = [&, is_sent = false](long long) mutable {
+    if (std::exchange(is_sent, true)) content = "next";
+    return AERROR::SUCCESS;
+  };
+  service().Script({.skip = 2, .where = look_up}, Fault::Before([&] { tree().Put("f", "sent"); }));
+  EXPECT_EQ(drive().Upload(root_, &file, content, transfer), AERROR::SUCCESS);
 }
 
 TEST_F(YandexTest, RefusalsHaveTheirOwnCodes) {
