@@ -53,7 +53,6 @@ class GoogleDrive : public OAuthService {
   AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
   AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
   AERROR Delete(_FS_FILE_V2* record, char** msg) override;
-  AERROR DeleteDirectory(_FS_FILE_V2* record, char** msg) override;
   AERROR SetFileTime(const char* id, const char* ctime, const char* atime, const char* mtime,
                      _FS_FILE_V2* out, char** msg) override;
 
@@ -105,6 +104,7 @@ class GoogleDrive : public OAuthService {
                const JsonObject& change, JsonObject& item);
   AERROR Place(const char* name, const char* id, const char* folder,
                const CURLImpl::Arguments& arguments, _FS_FILE_V2* record);
+  AERROR CheckEmpty(const std::string& folder);
   AERROR Remove(const _FS_FILE_V2& record, bool may_delete);
   AERROR GenerateIds(std::vector<std::string>& ids);
   AERROR CreateOnce(const NewIds::Place& place, const Create& create, JsonObject& item);

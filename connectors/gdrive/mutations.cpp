@@ -89,38 +89,38 @@ AERROR GoogleDrive::Delete(_FS_FILE_V2* record, char** msg) {
   if (!record) return AERROR::INVALID_PARAMETER;
   if (IsUntouchable(record->id, *record)) return AERROR::ACCESS_DENIED;
   const std::string id = record->id;
+  const bool must_be_empty = record->attr & kAttrFolder && !GoesWithContent(*record);
   JsonObject item;
   const AERROR found = LookUp(id, item, /*before_delete=*/true);
   if (found == AERROR::RETRY) return found;
   if (found == AERROR::SUCCESS) {
     static_cast<void>(FillData(item, record));  // else the known parents decide
   }
-  const AERROR result = Remove(*record, item.BoolAt("capabilities/canDelete", true));
+  AERROR result = must_be_empty ? CheckEmpty(id) : AERROR::SUCCESS;
+  if (result != AERROR::SUCCESS) return result;
+  result = Remove(*record, item.BoolAt("capabilities/canDelete", true));
   if (result == AERROR::SUCCESS && record->parents.size() < 2) tracker_.shown().Forget(id);
   return result;
 }
 
-// Drive would delete all that is in it, also what is in the bin or has come since the listing.
-AERROR GoogleDrive::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
-  const ExplainRefusals explain(msg);
-  if (!record) return AERROR::INVALID_PARAMETER;
-  if (GoesWithContent(*record) || IsUntouchable(record->id, *record)) return Delete(record, msg);
+// Drive deletes a folder with all that is in it, also what is in the bin or has come a moment ago.
+// So this is asked last of all.
+AERROR GoogleDrive::CheckEmpty(const std::string& folder) {
   bool shows_items = false;
   const auto look = [&](const JsonObject& item) {
     if (_FS_FILE_V2 shown; !item.BoolAt("trashed") && FillData(item, &shown)) {
       shows_items = true;
     } else {
-      NoteUnshownItemIn(record->id);
+      NoteUnshownItemIn(folder);
     }
   };
   const AERROR result = ListPages("/files",
-                                  {{"q", InFolder(record->id)},
+                                  {{"q", InFolder(folder)},
                                    {"fields", "nextPageToken,files(" + kRecordAndTrashFields + ")"},
                                    {"supportsAllDrives", "true"},
                                    {"includeItemsFromAllDrives", "true"}},
                                   "files", look);
-  if (result != AERROR::SUCCESS) return result;
-  return shows_items ? AERROR::DIR_NOT_EMPTY : Delete(record, msg);
+  return result == AERROR::SUCCESS && shows_items ? AERROR::DIR_NOT_EMPTY : result;
 }
 
 // `may_delete`: in shared drives only managers may, and the others have the bin.

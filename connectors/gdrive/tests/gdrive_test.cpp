@@ -263,6 +263,11 @@ TEST_F(GoogleDriveTest, AnEmptyFolderGoesWithoutWhatIsInItsBin) {
   for (const auto& [name, result] : cases) {
     EXPECT_EQ(drive().Delete(home_, drive().Child(home_, name)), result) << name;
   }
+  // A colleague saves while the folder is being looked up.
+  const Item folder = drive().MakeFolder(home_, "late");
+  service().Script({"GET", folder.id}, Fault::Before([&] { tree().Put("late/f", "theirs"); }));
+  EXPECT_EQ(drive().Delete(home_, folder), AERROR::DIR_NOT_EMPTY);
+  tree().RemovePath("late");
   EXPECT_THAT(drive().Names(home_), ElementsAre("used"));
   EXPECT_THAT(tree().Paths(), ElementsAre("/binned/", "/binned/old", "/used/", "/used/late"));
 }
