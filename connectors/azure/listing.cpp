@@ -22,7 +22,8 @@ struct BlobListing {
 
 }  // namespace
 
-AERROR AzureBlob::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+AERROR AzureBlob::GetFileList(const char* id, IFileList* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!sink) return AERROR::INVALID_PARAMETER;
   const std::string path = PathOf(id ? id : "");
   return path.empty() ? GetContainerList(*sink) : GetFiles(path, *sink);

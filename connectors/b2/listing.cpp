@@ -46,8 +46,9 @@ bool DescribeEntry(const Place& folder, const JsonObject& entry, _FS_FILE_V2* re
 
 }  // namespace
 
-AERROR BackBlazeB2::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+AERROR BackBlazeB2::GetFileList(const char* id, IFileList* sink, char** msg) {
   if (!id || !sink) return AERROR::FAILED;
+  const ExplainRefusals explain(msg);
   TS_LOG(DEBUG, kLogProtocol, "%s id: [%s]", __func__, id);
   const Place folder = Place::Of(id);
   if (!folder.bucket.empty()) return ListFolder(folder, sink);
@@ -99,8 +100,9 @@ AERROR BackBlazeB2::ListFolder(const Place& folder, IFileList* sink) {
   return Call("GetFileList_ObjectList", "b2_list_file_names", request, OnJson(read));
 }
 
-AERROR BackBlazeB2::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
+AERROR BackBlazeB2::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
   if (!id || !out) return AERROR::FAILED;
+  const ExplainRefusals explain(msg);
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", "_GetFileInfo", id);
   if (!*id) {
     b2::DescribeFolder("", "", out);

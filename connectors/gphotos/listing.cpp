@@ -15,7 +15,8 @@ bool IsRootFolder(std::string_view id) { return id == kAlbums || id == kMediaIte
 
 }  // namespace
 
-AERROR GooglePhoto::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+AERROR GooglePhoto::GetFileList(const char* id, IFileList* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id) return AERROR::ACCESS_VIOLATION;
   const std::string folder = id;
   if (IsRoot(folder)) {
@@ -99,7 +100,8 @@ std::optional<long long> GooglePhoto::GetFileSize(const std::string& url) {
   return size;
 }
 
-AERROR GooglePhoto::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
+AERROR GooglePhoto::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !out) return AERROR::INVALID_PARAMETER;
   const std::string wanted = id;
   if (IsRoot(wanted) || IsRootFolder(wanted)) {

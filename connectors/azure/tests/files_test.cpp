@@ -87,6 +87,14 @@ TEST_F(AzureFilesTest, ARefusalCountsByItsReason) {
     Item folder = fake::Named("d" + std::to_string(status) + code);
     EXPECT_EQ(drive().CreateFolder(share_, &folder), result) << status << code;
   }
+
+  std::vector<Item> items;
+  service().Script({"GET"}, Fault::Answer(fake::Response::Xml("<Error><Message>Not from there."
+                                                              "\nRequestId:1</Message></Error>",
+                                                              403)
+                                              .With("x-ms-error-code", "AuthorizationFailure")));
+  EXPECT_EQ(drive().List(share_, &items), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(drive().message(), "Not from there.");
 }
 
 TEST_F(AzureFilesTest, TheSourceOfAMoveGoesOnlyAfterASuccessfulCopy) {

@@ -122,6 +122,12 @@ TEST_F(B2Test, ARefusalCountsByItsReason) {
     EXPECT_EQ(drive().Upload(box_, &file, "data"), result) << code;
   }
   EXPECT_EQ(drive().message(), "Why it is so.");
+
+  std::vector<Item> items;
+  const auto refusal = fake::Object({{"code", "unauthorized"}, {"message", "No right to list."}});
+  service().Script({.path = "list_file_names"}, Fault::Answer(fake::Response::Json(refusal, 401)));
+  EXPECT_EQ(drive().List(box_, &items), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(drive().message(), "No right to list.");
 }
 
 TEST_F(B2Test, ALimitedKeyGivesADriveOfWhatItMaySee) {

@@ -91,8 +91,11 @@ TEST_F(PhotosTest, ListsTheLibraryInPagesWithSizesFromTheContent) {
   }
 
   std::vector<Item> items;
-  service().Script({}, Fault::Status(403));
+  const auto refusal = fake::Object({{"code", 403}, {"message", "Photos says no."}});
+  service().Script({},
+                   Fault::Answer(fake::Response::Json(fake::Object({{"error", refusal}}), 403)));
   EXPECT_EQ(drive().List(photos_, &items), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(drive().message(), "Photos says no.");
 }
 
 TEST_F(PhotosTest, APhotoThatWasEditedElsewhereIsReadToItsEnd) {
