@@ -40,7 +40,8 @@ class DriveApi : public OAuthService {
   AERROR DeleteDirectory(_FS_FILE_V2* record, char** msg) override;
 
   // drive_upload.cpp. Replaces only the file that the record's id names: a new one finds its name
-  // free, or gets ALREADY_EXISTS.
+  // free, or gets ALREADY_EXISTS. So does a large one for which somebody has saved another version
+  // while it went up, unless it may replace any.
   AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
                 _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
 
@@ -123,18 +124,23 @@ class DriveApi : public OAuthService {
 
   // Where a file is to be stored.
   struct Target {
-    std::string url;      // of the file, up to the name of the action
-    std::string id = {};  // of the one that is replaced
+    std::string url;              // of the file, up to the name of the action
+    std::string id = {};          // of the one that is replaced
+    bool in_any_version = false;  // even if that changes meanwhile
+    bool at_once = false;         // in one request, whatever its size
     bool must_be_new() const { return id.empty(); }
   };
 
   AERROR Store(const Target& target, const char* parent, std::shared_ptr<_FS_HANDLE> handle,
                ICacheIO& source, _FS_FILE_V2* record);
+  AERROR StoreAtOnce(Target target, const char* parent, std::shared_ptr<_FS_HANDLE> handle,
+                     ICacheIO& source, _FS_FILE_V2* record);
   AERROR UploadSimpleItem(const Target& target, const UploadSession& session, _UPLOADCTX& content,
                           const StatusHandlers& stored);
   AERROR UploadLargeItem(const Target& target, const UploadSession& session, PartUpload& parts,
                          const StatusHandler& stored);
   AERROR OpenSession(const Target& target, const UploadSession& session, std::string& upload_url);
+  std::string FetchContentTag(const Target& target);
   bool HasPiece(const std::string& upload_url, const PartUpload& parts);
   void CancelBrokenSession(const std::string& url);
 

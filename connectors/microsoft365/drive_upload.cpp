@@ -7,12 +7,13 @@ namespace microsoft365 {
 namespace {
 
 constexpr long long kGraphSessionsFrom = 4 << 20;
+constexpr long long kLargestRequest = 250'000'000;
 constexpr long long kPieceSize = 10 << 20;  // the service wants a multiple of 320 KiB
 constexpr long kCancelTimeoutSeconds = 5;
 constexpr char kConflictOption[] = "@microsoft.graph.conflictBehavior";
 
 // The answer 202: the service has the piece and waits for more.
-AERROR OnPieceAccepted(PartUpload& parts, const _CURLRTN& answer) {
+AERROR CheckWaitsForMore(const PartUpload& parts, const _CURLRTN& answer) {
   // After the last piece that means that nothing is stored, and the old version still stands.
   if (parts.last()) return AERROR::FILE_WRITE_FAILED;
   const JsonObject status = answer.Json();
@@ -20,7 +21,7 @@ AERROR OnPieceAccepted(PartUpload& parts, const _CURLRTN& answer) {
   for (const std::string range : status.ItemsAt("nextExpectedRanges")) {
     TS_LOG(DEBUG, kLogProtocol, "%s nextExpectedRanges: %s", "UploadLargeItem", range.c_str());
   }
-  return parts.Accepted();
+  return AERROR::SUCCESS;
 }
 
 // What the answer to the request that names the file means. What has failed as a write is sent
@@ -43,7 +44,7 @@ DriveApi::UploadSession DriveApi::SessionFor(const std::string& /*name*/) const 
 }
 
 AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                        _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** msg) {
+                        _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) {
   const ExplainRefusals explain(msg);
   if (!source || !record) return AERROR::INVALID_PARAMETER;
   const std::string name = record->name;
@@ -51,8 +52,11 @@ AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, 
   if (!record->id.empty()) {
     const std::optional<std::string> url = GetUrl(record->id.c_str());
     if (!url) return AERROR::FAILED;
-    const Target target = {.url = *url + "/", .id = record->id};
-    const AERROR result = Store(target, parent, handle, *source, record);
+    const Target target = {
+        .url = *url + "/", .id = record->id, .in_any_version = flag == UPLOAD_FLAG::kBrowser};
+    AERROR result = Store(target, parent, handle, *source, record);
+    if (result == AERROR::SHARING_VIOLATION)
+      result = StoreAtOnce(target, parent, handle, *source, record);
     record->name = name;  // A rename elsewhere comes as a notice of its own.
     // A file that was deleted elsewhere while it was edited here is created anew.
     if (result != AERROR::FILE_NOT_FOUND) return result;
@@ -62,14 +66,26 @@ AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, 
     return refusal;
   }
   const std::string file = GetUrl(parent).value() + ":/" + CURLImpl::Escape(name);
-  const AERROR result = Store({.url = file + ":/"}, parent, std::move(handle), *source, record);
+  const Target target = {.url = file + ":/"};
+  const AERROR result = Store(target, parent, handle, *source, record);
   if (result != AERROR::ALREADY_EXISTS) return result;
   _FS_FILE_V2 holder;
   const auto read = [&](const JsonObject& item) { FillData(parent, item, &holder); };
-  // Else another session for that name is open, perhaps since a crash.
-  if (GetJson(__func__, file, read) != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;
+  const AERROR look = GetJson(__func__, file, read);
   record->id = holder.id;
-  return result;
+  if (look == AERROR::SUCCESS) return result;
+  if (look != AERROR::FILE_NOT_FOUND) return AERROR::FILE_WRITE_FAILED;
+  return StoreAtOnce(target, parent, std::move(handle), *source, record);
+}
+
+// For a file of which a session is open that nobody can end, as after a crash or when the answer
+// with its address was lost: it keeps other sessions out for days, but not a single request.
+AERROR DriveApi::StoreAtOnce(Target target, const char* parent, std::shared_ptr<_FS_HANDLE> handle,
+                             ICacheIO& source, _FS_FILE_V2* record) {
+  if (record->size > kLargestRequest) return AERROR::FILE_WRITE_FAILED;
+  target.at_once = true;
+  const AERROR result = Store(target, parent, std::move(handle), source, record);
+  return result == AERROR::ALREADY_EXISTS ? AERROR::FILE_WRITE_FAILED : result;
 }
 
 AERROR DriveApi::Store(const Target& target, const char* parent, std::shared_ptr<_FS_HANDLE> handle,
@@ -81,7 +97,7 @@ AERROR DriveApi::Store(const Target& target, const char* parent, std::shared_ptr
   CancelBrokenSession(target.url);  // if that could not be done at once
   UploadSession session = SessionFor(record->name);
   session.item.Insert(session.conflict_option, target.must_be_new() ? "fail" : "replace");
-  if (record->size < session.from_size) {
+  if (record->size < session.from_size || target.at_once) {
     _UPLOADCTX content(std::move(handle), &source, 0, record->size);
     return Remember(UploadSimpleItem(target, session, content, stored), parent, *record);
   }
@@ -116,7 +132,10 @@ AERROR DriveApi::OpenSession(const Target& target, const UploadSession& session,
                                                                          : AERROR::FAILED;
   };
   StatusHandlers refusals = Refusals(target.must_be_new());
-  if (!target.must_be_new()) refusals.emplace(http::kBadRequest, AERROR::NOT_SUPPORTED);
+  if (!target.must_be_new()) {
+    refusals.emplace(http::kBadRequest, AERROR::NOT_SUPPORTED);
+    refusals.insert_or_assign(http::kConflict, AERROR::SHARING_VIOLATION);  // another is open
+  }
   const AERROR result = Query("UploadLargeItem", open, OnJson(read), refusals);
   if (result != AERROR::NOT_SUPPORTED) return result;
 
@@ -138,6 +157,16 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
   if (opened == AERROR::FAILED) return AERROR::FILE_WRITE_FAILED;
   if (opened != AERROR::SUCCESS) return opened;
 
+  // The last piece takes the old version's place, minutes after anybody has looked at it.
+  const bool may_end_late = !target.must_be_new() && !target.in_any_version && !parts.last();
+  const std::string replaced = may_end_late ? FetchContentTag(target) : "";
+  const auto go_on = [&] {
+    const AERROR result = parts.Accepted();
+    if (replaced.empty() || !parts.last()) return result;
+    const std::string now = FetchContentTag(target);
+    return now.empty() || now == replaced ? result : AERROR::ALREADY_EXISTS;
+  };
+
   // The address carries its own permission, and is refused together with a token.
   const auto send = [&](CURLImpl& curl) {
     curl.SetURL(upload_url);
@@ -148,7 +177,10 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
     return parts.Send(*this, curl);
   };
   const auto on_success = [&](_CURLRTN& answer) {
-    if (answer.status == http::kAccepted) return OnPieceAccepted(parts, answer);
+    if (answer.status == http::kAccepted) {
+      const AERROR result = CheckWaitsForMore(parts, answer);
+      return result == AERROR::SUCCESS ? go_on() : result;
+    }
     const bool complete = answer.status == http::kOk || answer.status == http::kCreated;
     return complete && parts.last() ? stored(answer) : AERROR::FILE_WRITE_FAILED;
   };
@@ -157,7 +189,7 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
   // It may be the answer to a piece that has been sent again.
   refusals.emplace(http::kRangeNotSatisfiable, [&](_CURLRTN&) {
     const bool goes_on = !parts.last() && HasPiece(upload_url, parts);
-    return goes_on ? parts.Accepted() : AERROR::FILE_WRITE_FAILED;
+    return goes_on ? go_on() : AERROR::FILE_WRITE_FAILED;
   });
   const AERROR result =
       Query("UploadLargeItem", send, {{http::k2xx, on_success}}, std::move(refusals));
@@ -169,6 +201,14 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
     CancelBrokenSession(target.url);
   }
   return result;
+}
+
+// Which only another content changes. Empty while it can't be had.
+std::string DriveApi::FetchContentTag(const Target& target) {
+  std::string tag;
+  const auto read = [&](const JsonObject& item) { tag = item.TextAt("cTag"); };
+  const std::string url = target.url.substr(0, target.url.rfind('/'));
+  return GetJson("UploadLargeItem", url, read) == AERROR::SUCCESS ? tag : "";
 }
 
 // Whether the service waits for the next one.

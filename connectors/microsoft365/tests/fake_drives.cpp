@@ -121,6 +121,7 @@ Value Drives::Describe(const std::string& drive_id, const Item& item) {
   } else {
     if (item.extra.contains("size")) json["size"] = std::stoi(item.extra.at("size"));
     json["file"] = Object({{"mimeType", "application/octet-stream"}});
+    json["cTag"] = "\"c:{" + item.id + "}," + std::to_string(item.revision) + "\"";
     json["@microsoft.graph.downloadUrl"] = url() + "/anyones-way-in/" + item.id;
   }
   return json;

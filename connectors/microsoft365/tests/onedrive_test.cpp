@@ -267,6 +267,20 @@ TEST_F(OneDriveTest, ALargeUploadSparesTheFileThatHasGotItsNameMeanwhile) {
   EXPECT_EQ(tree().ContentOf("f"), "theirs");
 }
 
+TEST_F(OneDriveTest, ALargeUploadSparesWhatSomebodySavesMeanwhile) {
+  const std::string content = test::RandomBytes(25 << 20);
+  Item file = drive().Put(Top(), "f", "old");
+  const fake::Match second_piece = {.method = "PUT", .path = "/upload/", .skip = 1};
+  service().Script(second_piece, Fault::Before([&] { tree().Put("f", "theirs"); }));
+  EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(tree().ContentOf("f"), "theirs");
+
+  // Another name or folder is no other version.
+  service().Script(second_piece, Fault::Before([&] { tree().MovePath("f", "g"); }));
+  EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::SUCCESS);
+  EXPECT_TRUE(tree().ContentOf("g") == content);
+}
+
 TEST_F(OneDriveTest, ARefusalCountsByItsReason) {
   Item file = drive().Put(Top(), "f", "data");
   const struct {
@@ -314,6 +328,17 @@ TEST_F(OneDriveBusinessTest, ABrokenUploadIsNotInTheWayOfTheNext) {
   EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::FAILED);
   EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::SUCCESS);
   EXPECT_TRUE(tree().ContentOf("f") == content);
+}
+
+TEST_F(OneDriveBusinessTest, AnUploadWhoseAddressWasLostIsNotInTheWayOfTheNext) {
+  const std::string content = test::RandomBytes(4 << 20);
+  for (Item file : {drive().Put(Top(), "known", "old"), Named("new")}) {
+    SCOPED_TRACE(file.name);
+    service().Script({"POST", "createUploadSession"}, Fault::LostAnswer());
+    EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::FILE_WRITE_FAILED);
+    EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::SUCCESS);
+    EXPECT_TRUE(tree().ContentOf(file.name) == content);
+  }
 }
 
 TEST_F(OneDriveBusinessTest, DeletionsAndWhatFollowsThemArrive) {
