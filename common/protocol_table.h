@@ -20,7 +20,9 @@ struct ProtocolRow {
     // Of its names: no control characters, 250 bytes each and 1,024 for the path in a container.
     kLimitsNames = 128,
     kMisstatesSizes = 256,  // Of some files it tells a wrong size until they are read.
-    kWindowsNames = 512,    // None has one of "*:<>?\|, or begins or ends with a blank.
+    // Its names have no control characters and none of "*:<>?\|, no blank at either end and no dot
+    // at the last.
+    kWindowsNames = 512,
   };
   bool Is(Trait trait) const { return traits & trait; }
 

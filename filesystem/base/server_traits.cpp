@@ -69,11 +69,13 @@ int ServerTraits::CheckNewPath(std::string_view path) const {
   const auto is_refused = [this](unsigned char c) {
     return c < ' ' || (limits_names && c == kDelete);
   };
-  if ((refuses_control_characters || limits_names) && std::ranges::any_of(name, is_refused)) {
+  if ((refuses_control_characters || limits_names || has_windows_names) &&
+      std::ranges::any_of(name, is_refused)) {
     return -EINVAL;
   }
   const bool has_windows_name = name.find_first_of("\"*:<>?\\|") == name.npos &&
-                                !name.starts_with(' ') && !name.ends_with(' ');
+                                !name.starts_with(' ') && !name.ends_with(' ') &&
+                                !name.ends_with('.');
   if (has_windows_names && !has_windows_name) return -EINVAL;
   // The first name is the container's.
   const size_t inner = std::min(path.find('/', 1), path.size() - 1) + 1;

@@ -190,9 +190,11 @@ TEST(MountedOneDrive, ANameThatItRefusesFailsTheProgram) {
   test::OneDriveStorage storage;
   test::Service service;
   const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
-  for (const std::string name : {"a*b", " a", "a ", "a?"}) {
-    EXPECT_THAT(test::Shell("echo lost > '" + drive / ("My Drive/" + name) + "'").output,
-                testing::HasSubstr("Invalid argument"));
+  for (const std::string name : {"a*b", " a", "a ", "a?", "a."}) {
+    for (const std::string make : {"echo lost > '", "mkdir '"}) {
+      EXPECT_THAT(test::Shell(make + drive / ("My Drive/" + name) + "'").output,
+                  testing::HasSubstr("Invalid argument"));
+    }
   }
   service.Unmount(drive);
 }

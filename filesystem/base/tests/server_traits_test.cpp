@@ -12,12 +12,13 @@ TEST(ServerTraits, NamesThatTheServerRefusesAreKnownBefore) {
   const struct {
     std::string path;
     int ftp, limited, windows = 0;
-  } cases[] = {{"/a\nb", -EINVAL, -EINVAL},
+  } cases[] = {{"/a\nb", -EINVAL, -EINVAL, -EINVAL},
                {"/a\x7F", 0, -EINVAL},
                {"/a\nb/c", 0, 0},
                {"/a?", 0, 0, -EINVAL},
                {"/ a", 0, 0, -EINVAL},
                {"/a ", 0, 0, -EINVAL},
+               {"/a.", 0, 0, -EINVAL},
                {"/a?/b c", 0, 0, 0},
                {"/box/" + step, 0, 0},
                {"/box/" + step + "a", 0, -ENAMETOOLONG},
