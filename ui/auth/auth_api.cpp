@@ -3,6 +3,11 @@
 #include <QRegularExpression>
 
 #include "common/device_secret.h"
+#include "common/servers.h"
+#include "common/text.h"
+#include "common/trust.h"
+#include "common/url.h"
+#include "platform/loopback.h"
 #include "platform/system.h"
 #include "ui/log/ts_log.h"
 #include "ui/state/worker.h"
@@ -54,6 +59,14 @@ QString firstText(const JsonObject& value) {
   return value.GetArraySize() > 0 ? displayTextOf(value[0]) : displayTextOf(value);
 }
 
+// Then nothing is sent there, as if the server were down.
+bool isPortTaken() {
+  const std::string server = GetServerUrl();
+  const int port = ParseInteger(SplitUrl(server).port).value_or(0);
+  return IsLoopbackUrl(server) && (platform::ListenerUid(port) || platform::Ip6ListenerUid(port)) &&
+         !MaySendSecretsTo(server);
+}
+
 }  // namespace
 
 HttpOptions ownServerOptions() {
@@ -97,7 +110,7 @@ AuthFailure failureOf(const std::exception_ptr& error, AuthFailure refusal) {
     if (failure.status && *failure.status < 500) return refusal;
   } catch (...) {
   }
-  return AuthFailure::network;
+  return isPortTaken() ? AuthFailure::portTaken : AuthFailure::network;
 }
 
 LoginResponse LoginResponse::fromJson(const JsonObject& object) {

@@ -47,10 +47,10 @@ const char* nameOf(SignInKind kind) {
 }
 
 const char* nameOf(AuthFailure failure) {
-  constexpr const char* kNames[] = {
-      "deviceIdUnavailable",  "network",        "proxyAuth",     "loginRejected",
-      "tfaResponseMalformed", "sessionMissing", "agentRejected", "agentUnreachable",
-      "socialFailed"};
+  constexpr const char* kNames[] = {"deviceIdUnavailable", "network",       "portTaken",
+                                    "proxyAuth",           "loginRejected", "tfaResponseMalformed",
+                                    "sessionMissing",      "agentRejected", "agentUnreachable",
+                                    "socialFailed"};
   return kNames[static_cast<int>(failure)];
 }
 

@@ -10,6 +10,7 @@ namespace ui {
 enum class AuthFailure {
   deviceIdUnavailable,
   network,
+  portTaken,  // By another user of this machine.
   proxyAuth,
   loginRejected,
   tfaResponseMalformed,

@@ -15,6 +15,8 @@ QString failureText(AuthFailure failure, const AppLocalizations& texts, const QS
       return texts.loginErrorDeviceId(product);
     case AuthFailure::network:
       return texts.loginErrorNetwork();
+    case AuthFailure::portTaken:
+      return texts.loginErrorPortTaken();
     case AuthFailure::proxyAuth:
       return texts.proxyAuthReenterPassword();
     case AuthFailure::loginRejected:

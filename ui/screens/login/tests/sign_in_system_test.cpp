@@ -1,12 +1,14 @@
 // Signing in and out with the real agent, service, account server and proxies.
 #include <gmock/gmock.h>
 
+#include <sys/fsuid.h>
 #include <QCryptographicHash>
 #include <QTcpServer>
 #include <QTcpSocket>
 
 #include "common/passphrase.h"
 #include "common/places.h"
+#include "platform/loopback.h"
 #include "platform/mounts.h"
 #include "standins/server/tests/oauth_provider.h"
 #include "tests/servers/server.h"
@@ -100,6 +102,13 @@ TEST_F(SignInSystem, EachFailureHasItsTextAndTheFormWorksAgain) {
   system_.server.Stop();
   signIn(ui);
   ui.waitText("login.statusText", kNoServer);
+  setfsuid(4711);
+  platform::UniqueFd stranger = platform::ListenOnLoopback(system_.server.port());
+  setfsuid(0);
+  ASSERT_TRUE(stranger);
+  signIn(ui);
+  ui.waitText("login.statusText", "Another user of this device has taken the server’s port.");
+  stranger = {};
 
   system_.server.Start();
   system_.server.Freeze();
