@@ -23,6 +23,13 @@ bool mayBeMissingFolder(const std::exception_ptr& error) {
                      failure->kind == FileListErrorKind::unknown);
 }
 
+// Another try at a refused sign-in could lock the account.
+bool mayPassByItself(const std::exception_ptr& error) {
+  const auto failure = errorAs<FileListException>(error);
+  return failure && (failure->kind == FileListErrorKind::network ||
+                     failure->kind == FileListErrorKind::timeout);
+}
+
 }  // namespace
 
 BrowseController::BrowseController(Clock& clock, TsbrSessionManager& sessions,
@@ -69,6 +76,16 @@ Task<> BrowseController::refresh() { return load(value().driveGuid, value().path
 Task<> BrowseController::reconnect() {
   sessions_.release(value().driveGuid);
   return load(value().driveGuid, value().path, false);
+}
+
+Task<> BrowseController::reconnectOnceBack() {
+  if (!mayPassByItself(value().error) || std::exchange(looks_for_server_, true)) co_return;
+  const int generation = load_generation_;
+  const QString guid = value().driveGuid, path = value().path;
+  sessions_.release(guid);
+  const std::exception_ptr error = co_await errorOf(repository_.list(guid, path));
+  looks_for_server_ = false;
+  if (generation == load_generation_ && !mayPassByItself(error)) co_await load(guid, path, true);
 }
 
 Task<> BrowseController::reconnectWith(BrowseSignIn signIn) {

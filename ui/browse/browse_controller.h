@@ -55,6 +55,8 @@ class BrowseController : public StateHolder<AsyncValue<BrowserState>> {
   Task<> refresh();
   // In a new session.
   Task<> reconnect();
+  // The same after a listing that the server didn't answer, but shows nothing before there is news.
+  Task<> reconnectOnceBack();
   Task<> reconnectWith(BrowseSignIn signIn);
   void goHome();
   void cancelConnect();
@@ -134,6 +136,7 @@ class BrowseController : public StateHolder<AsyncValue<BrowserState>> {
   const StateHolder<bool>& resume_last_path_;
 
   int load_generation_ = 0;
+  bool looks_for_server_ = false;
   Completer<> load_done_;
   // Of the running listing: its entries so far, and the paths on which it may be out of date.
   FileEntries arrived_;

@@ -9,6 +9,11 @@
 #include "ui/shell/unopened_place.h"
 
 namespace ui {
+namespace {
+
+constexpr Duration kPauseBetweenLooks = std::chrono::seconds(30);
+
+}  // namespace
 
 std::vector<Drive> browsableDrives(const std::vector<Drive>& drives, const QString& query) {
   const QString wanted = query.trimmed().toLower();
@@ -32,7 +37,14 @@ BrowseHost::BrowseHost(Clock& clock, Shell& shell, const Desktop& desktop,
       commands(browser, shell.dialogs, shell.notices, desktop, l10n),
       reauth(
           {clock, browser, current_drive_, pageShown, signIn, shell.dialogs, shell.notices, l10n}) {
-  browser.controller.watch(this, [this] { findCurrentDrive(); });
+  browser.controller.watch(this, [this] {
+    findCurrentDrive();
+    if (!browser.controller.value().error) {
+      look_for_server_.cancel();
+    } else if (!look_for_server_.active()) {
+      look_for_server_ = clock_.every(kPauseBetweenLooks, [this] { lookForServer(); });
+    }
+  });
   drives.watch(this, [this] {
     const bool was_listed = current_drive_.state().has_value();
     findCurrentDrive();
@@ -44,6 +56,7 @@ BrowseHost::BrowseHost(Clock& clock, Shell& shell, const Desktop& desktop,
     spawn(consumeOpenRequest());
     spawn(syncLocks());
   });
+  shell.windowActive.watch(this, [this] { lookForServer(); });
   const StateHolder<int>& active = browser.transfers.activeCount();
   active.watch(this, [this, &active] { shell_.activeTransfers.set(active.state()); });
   connect(&browser.transfers, &BrowseTransferController::downloadCompleted, this,
@@ -77,6 +90,13 @@ void BrowseHost::findCurrentDrive() {
   const auto& list = drives.state().value;
   current_drive_.set(list ? driveWithGuid(*list, browser.controller.value().driveGuid)
                           : std::nullopt);
+}
+
+// Only while somebody looks at the error.
+void BrowseHost::lookForServer() {
+  if (pageShown.state() && shell_.windowActive.state()) {
+    spawn(browser.controller.reconnectOnceBack());
+  }
 }
 
 // A drive that isn't the user's any more has no locks here, and nothing would keep a colleague's

@@ -47,6 +47,7 @@ class BrowseHost : public QObject {
   DriveDirectory withDrivesList(DriveDirectory directory);
   Task<std::optional<Drive>> driveOf(QString guid);
   void findCurrentDrive();
+  void lookForServer();
   void leaveLostDrive();
   Task<> syncLocks();
   Task<> consumeOpenRequest();
@@ -60,6 +61,7 @@ class BrowseHost : public QObject {
   Value<std::optional<Drive>> current_drive_;
   OpenRequest open_request_;
   QString lock_list_path_;
+  Timer look_for_server_;
 
  public:
   Browser browser;

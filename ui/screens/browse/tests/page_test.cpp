@@ -79,6 +79,21 @@ TEST_F(BrowsePageTest, TheLauncherAndTheChipFindAndOpenDrives) {
   ui_.wait("browse.row.a/b/c");
 }
 
+TEST_F(WebDavPage, OnceTheServerIsBackTheErrorGoesByItself) {
+  remote_.storage->Stop();
+  ui_.click("browse.launcher.card." + guid_);
+  ui_.wait("browse.retry");
+  WriteFile(remote_ / "a", "");
+  const auto come_back = [&] {
+    shell_.windowActive.set(false);
+    shell_.windowActive.set(true);
+  };
+  come_back();
+  EXPECT_TRUE(ui_.has("browse.retry"));
+  remote_.storage->Start();
+  ui_.waitUntil("the listing", [&] { return come_back(), ui_.has("browse.row.a"); });
+}
+
 TEST_F(WebDavPage, SortFilterClicksKeysAndTheMenuActOnTheRightRows) {
   openWith({{"Archive 2024/", ""},
             {"Shared/x", ""},
