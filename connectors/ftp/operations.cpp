@@ -36,7 +36,8 @@ AERROR FTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char**
   }
   const Reply reply = Run(__func__, id,
                           {.commands = {"RNFR " + CommandPath(id), "RNTO " + CommandPath(*target)},
-                           .may_answer_late = !IsQuickMove(*record)});
+                           .may_answer_late = !IsQuickMove(*record),
+                           .only_soon = true});
   if (!reply.ok()) return Failure(reply, AERROR::FILE_WRITE_FAILED);
   return DescribeChanged(*target, *record);
 }

@@ -19,15 +19,16 @@ constexpr auto kHangUpNoticedWithin = 3s;
 
 // An FTP server that is out of ports for data connections mostly has one a moment later, and a
 // stranger who has connected to ours must find the next one again.
-Reply ExecWithPatience(connection& session, const Request& request) {
+Reply ExecWithPatience(connection& session, const Request& request,
+                       connection::Clock::time_point latest) {
   constexpr int kMostRuns = 6;
   const auto has_no_port = [](const Reply& reply) {
     return reply.code == CURLE_FTP_WEIRD_PASV_REPLY || reply.code == CURLE_FTP_PORT_FAILED;
   };
-  Reply reply = session.exec(request);
+  Reply reply = session.exec(request, latest);
   for (int runs = 1; has_no_port(reply) && runs < kMostRuns; ++runs) {
     std::this_thread::sleep_for(200ms);
-    reply = session.exec(request);
+    reply = session.exec(request, latest);
   }
   return reply;
 }
@@ -66,9 +67,8 @@ Reply pool::Run(const Request& request) {
       reply.code = CURLE_OPERATION_TIMEDOUT;
       continue;
     }
-    if (signed_in && request.only_soon && Clock::now() - waits_since >= kLongWait)
-      return reply = {.code = Reply::kTooLate};
-    if (signed_in) reply = ExecWithPatience(*session, request);
+    const auto latest = request.only_soon ? waits_since + kLongWait : Clock::time_point::max();
+    if (signed_in) reply = ExecWithPatience(*session, request, latest);
     if (signed_in && session->HasSignedInAnew()) NoteSignIn(*session);
     if (session->refusal() != Refusal::kNone) {
       reply.code = Reply::kNoSession;

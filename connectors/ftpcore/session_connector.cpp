@@ -188,9 +188,12 @@ Reply SessionConnector::Store(const std::string& id, Request request, ICacheIO* 
   TS_LOG(DEBUG, kLogProtocol, "Upload id [%s], size %lld", id.c_str(), record.size);
   _UPLOADCTX body(request.handle, source, 0, record.size);
   request.upload = &body;
+  request.only_soon = true;
   request.speed_limit = speed_limit();
   const Reply reply = Run("Upload", id, request);
   if (!reply.ok() && body.begun()) record.id = id;
+  if (reply.code == Reply::kTooLate && body.handle())
+    body.handle()->position = _FS_HANDLE::kNothingStored;
   return reply;
 }
 

@@ -46,6 +46,7 @@ AERROR SFTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char*
   Request request = Command("rename", {id, target});
   CarryModeOver(AbsoluteId(id), target, request);
   request.may_answer_late = !IsQuickMove(*record);
+  request.only_soon = true;
   const unsigned kind = record->attr != 0 ? record->attr : kAttrFile;
   return Outcome(Run(__func__, id, request), AERROR::FAILED, target, kind, *record);
 }

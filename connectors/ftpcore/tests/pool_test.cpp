@@ -153,6 +153,24 @@ TEST_P(Pool, ADeleteThatHasWaitedForTheServerIsNotSent) {
   EXPECT_TRUE(pool_.Run(remove).ok());
 }
 
+TEST_P(Pool, NothingIsDeletedOrReplacedAfterALongSignIn) {
+  test::WriteFile(server_.folder() / "file", "data");
+  _UPLOADCTX body(nullptr, nullptr, 0, 0);
+  const std::vector<std::string> remove = {sftp_ ? "rm /file" : "DELE file"};
+  for (const Request& change : {Request{.commands = remove, .only_soon = true},
+                                Request{.path = "/file", .upload = &body, .only_soon = true}}) {
+    const Request broken_off{.receive = [](std::string_view) { return false; }};
+    ASSERT_EQ(pool_.Run(broken_off).code, CURLE_WRITE_ERROR);
+    server_.Freeze();
+    const std::jthread thaw([this] {
+      std::this_thread::sleep_for(4s);
+      server_.Thaw();
+    });
+    EXPECT_EQ(pool_.Run(change).code, Reply::kTooLate);
+    EXPECT_EQ(test::ReadFile(server_.folder() / "file"), "data");
+  }
+}
+
 TEST_P(Pool, AChangeOfNetworkBetweenTwoRequestsCostsNeitherOfThem) {
   InOwnNetwork([this](const test::Server&, pool& pool) {
     ASSERT_EQ(std::system("ip address add 10.9.9.1/32 dev lo;"
