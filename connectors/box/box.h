@@ -72,12 +72,17 @@ class Box : public OAuthService {
                   _FS_FILE_V2* record);
   AERROR DeleteItem(const char* name, bool is_folder, const _FS_FILE_V2* record);
 
-  // These make a new version of the file `id`, or without one a new file.
-  AERROR Store(const std::string& parent, const std::string& id,
-               const std::shared_ptr<_FS_HANDLE>& handle, ICacheIO* source, _FS_FILE_V2* record,
-               _CURLRTN& answer);
-  AERROR PostContent(const std::string& parent, const std::string& id, _UPLOADCTX& content,
-                     _FS_FILE_V2* record, _CURLRTN& answer);
+  // Where content is to be stored: as a new version of the file `id`, or without one as a new file.
+  struct Target {
+    std::string parent;
+    std::string id = {};
+    std::string tag = {};  // of the only version that may be replaced; empty: any
+  };
+  AERROR Store(const Target& target, const std::shared_ptr<_FS_HANDLE>& handle, ICacheIO* source,
+               _FS_FILE_V2* record, _CURLRTN& answer);
+  AERROR FindTag(const std::string& id, std::string& tag);
+  AERROR PostContent(const Target& target, _UPLOADCTX& content, _FS_FILE_V2* record,
+                     _CURLRTN& answer);
   static AERROR TakeStored(const JsonObject& answer, const std::string& id, _FS_FILE_V2* record);
 
   // large_upload.cpp
@@ -87,11 +92,10 @@ class Box : public OAuthService {
     std::string commit_url;
     long long part_size = 0;
   };
-  AERROR UploadInParts(const std::string& parent, const std::string& id,
-                       std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source, _FS_FILE_V2* record,
-                       _CURLRTN& answer);
-  AERROR OpenSession(const std::string& parent, const std::string& id, const _FS_FILE_V2& record,
-                     UploadSession& session, _CURLRTN& answer);
+  AERROR UploadInParts(const Target& target, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                       _FS_FILE_V2* record, _CURLRTN& answer);
+  AERROR OpenSession(const Target& target, const _FS_FILE_V2& record, UploadSession& session,
+                     _CURLRTN& answer);
   AERROR FindPart(const UploadSession& session, long long index, JsonObject& part);
 
   AERROR SkipToNow();

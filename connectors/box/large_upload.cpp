@@ -22,11 +22,10 @@ void AddDigest(CURLImpl& curl, const std::string& digest) {
 
 }  // namespace
 
-AERROR Box::UploadInParts(const std::string& parent, const std::string& id,
-                          std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source, _FS_FILE_V2* record,
-                          _CURLRTN& answer) {
+AERROR Box::UploadInParts(const Target& target, std::shared_ptr<_FS_HANDLE> handle,
+                          ICacheIO* source, _FS_FILE_V2* record, _CURLRTN& answer) {
   UploadSession session;
-  AERROR result = OpenSession(parent, id, *record, session, answer);
+  AERROR result = OpenSession(target, *record, session, answer);
   if (result != AERROR::SUCCESS) return result;
 
   PartUpload parts(record->size, session.part_size, handle, source);
@@ -69,17 +68,19 @@ AERROR Box::UploadInParts(const std::string& parent, const std::string& id,
   const auto commit = [&](CURLImpl& curl) {
     curl.SetAbort([&] { return releasing() || (handle && !handle->IsOpened()); });
     AddDigest(curl, content);
+    if (!target.tag.empty()) curl.AddHeader("If-Match", target.tag);
     return Perform(curl, "POST", session.commit_url, JsonOf({{"parts", sent}}));
   };
-  const auto read = [&](const JsonObject& stored) { return TakeStored(stored, id, record); };
+  const auto read = [&](const JsonObject& stored) { return TakeStored(stored, target.id, record); };
   return Query<CommitBackoff>("Upload", commit, OnJson(read), {}, {}, &answer);
 }
 
-AERROR Box::OpenSession(const std::string& parent, const std::string& id, const _FS_FILE_V2& record,
-                        UploadSession& session, _CURLRTN& answer) {
+AERROR Box::OpenSession(const Target& target, const _FS_FILE_V2& record, UploadSession& session,
+                        _CURLRTN& answer) {
+  const std::string& id = target.id;
   JsonObject file = JsonOf({{"file_size", record.size}});
   if (id.empty()) {
-    file.Insert("folder_id", parent);
+    file.Insert("folder_id", target.parent);
     file.Insert("file_name", record.name);
   }
   const auto ask = [&](CURLImpl& curl) {

@@ -24,6 +24,7 @@ constexpr Row kRows[] = {
 
     {http::kForbidden, "access_denied_item_locked", Refused::kInTheWay},
     {http::kConflict, "item_name_in_use", Refused::kTaken},
+    {http::kPreconditionFailed, "precondition_failed", Refused::kTaken},  // by another version
 };
 
 RefusalTable::Reason Read(const _CURLRTN& refusal) {

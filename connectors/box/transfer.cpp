@@ -57,31 +57,45 @@ AERROR Box::Read(const char* id, long long offset, long long length,
 }
 
 AERROR Box::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                   _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** msg) {
+                   _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) {
   const ExplainRefusals explain(msg);
   if (!source || !record) return AERROR::INVALID_PARAMETER;
   const std::string folder = parent ? parent : kInfo.root_id;
   _CURLRTN answer;
-  if (!record->id.empty()) {
-    const AERROR result = Store(folder, record->id, handle, source, record, answer);
+  Target old = {folder, record->id};
+  // What somebody saves while this goes up stays.
+  const AERROR found = old.id.empty()                     ? AERROR::FILE_NOT_FOUND
+                       : flag == UPLOAD_FLAG::kFileSystem ? FindTag(old.id, old.tag)
+                                                          : AERROR::SUCCESS;
+  if (found != AERROR::SUCCESS && found != AERROR::FILE_NOT_FOUND) return found;
+  if (found == AERROR::SUCCESS) {
+    const AERROR result = Store(old, handle, source, record, answer);
     // A file that was deleted elsewhere while it was edited here is created anew. What a repeated
     // request doesn't find may be the upload that the first one has finished.
     if (answer.status != http::kNotFound || answer.repeated) return result;
   }
-  const AERROR result = Store(folder, "", handle, source, record, answer);
+  const AERROR result = Store({folder}, handle, source, record, answer);
   if (result == AERROR::SUCCESS) tracker_.shown().Placed(folder, *record);
   if (ErrorTextAt(answer, "code") != "item_name_in_use") return result;
   record->id = ConflictingFile(answer);
   return AERROR::ALREADY_EXISTS;
 }
 
-AERROR Box::Store(const std::string& parent, const std::string& id,
-                  const std::shared_ptr<_FS_HANDLE>& handle, ICacheIO* source, _FS_FILE_V2* record,
-                  _CURLRTN& answer) {
-  if (record->size > kLargestRequest)
-    return UploadInParts(parent, id, handle, source, record, answer);
+AERROR Box::FindTag(const std::string& id, std::string& tag) {
+  const auto ask = [&](CURLImpl& curl) {
+    curl.AddQuery("fields", "etag");
+    return Get(curl, ItemUrl(/*folder=*/false, id));
+  };
+  return Query<BusyBackoff>("Upload", ask,
+                            OnJson([&](const JsonObject& file) { tag = file.TextAt("etag"); }),
+                            {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+}
+
+AERROR Box::Store(const Target& target, const std::shared_ptr<_FS_HANDLE>& handle, ICacheIO* source,
+                  _FS_FILE_V2* record, _CURLRTN& answer) {
+  if (record->size > kLargestRequest) return UploadInParts(target, handle, source, record, answer);
   _UPLOADCTX content(handle, source, 0, record->size);
-  return PostContent(parent, id, content, record, answer);
+  return PostContent(target, content, record, answer);
 }
 
 AERROR Box::TakeStored(const JsonObject& answer, const std::string& id, _FS_FILE_V2* record) {
@@ -91,15 +105,16 @@ AERROR Box::TakeStored(const JsonObject& answer, const std::string& id, _FS_FILE
   return AERROR::SUCCESS;
 }
 
-AERROR Box::PostContent(const std::string& parent, const std::string& id, _UPLOADCTX& content,
-                        _FS_FILE_V2* record, _CURLRTN& answer) {
-  const std::string name = record->name;
-  JsonObject attributes = JsonOf({{"parent", JsonOf({{"id", parent}})}});
+AERROR Box::PostContent(const Target& target, _UPLOADCTX& content, _FS_FILE_V2* record,
+                        _CURLRTN& answer) {
+  const std::string name = record->name, &id = target.id;
+  JsonObject attributes = JsonOf({{"parent", JsonOf({{"id", target.parent}})}});
   if (id.empty()) attributes.Insert("name", name);
   const auto send = [&](CURLImpl& curl) {
     const Form form = UploadForm(curl, attributes, name, content);
     curl.SetURL(upload_api_ + "/files/" + (id.empty() ? "" : CURLImpl::Escape(id) + "/") +
                 "content");
+    if (!target.tag.empty()) curl.AddHeader("If-Match", target.tag);
     Sign(curl);
     curl.SetPost(form.get());
     curl.SetSpeedLimit(speed_limit());

@@ -167,6 +167,19 @@ TEST_F(BoxTest, AnUploadThatBoxIsPuttingTogetherCanBeCancelled) {
   EXPECT_EQ(service().Count("POST", "/commit"), 1u);
 }
 
+TEST_F(BoxTest, AnUploadSparesWhatSomebodySavesMeanwhile) {
+  Item file = drive().Put(root_, "f", "old");
+  for (const auto& [size, end] :
+       {std::pair{size_t{4}, "/content"}, {fake::Box::kLargestRequest + 1, "/commit"}}) {
+    const std::string data = test::RandomBytes(size);
+    service().Script({"POST", end}, Fault::Before([&] { tree().Put("f", "theirs"); }));
+    EXPECT_EQ(drive().Upload(root_, &file, data), AERROR::ALREADY_EXISTS);
+    EXPECT_EQ(tree().ContentOf("f"), "theirs");
+    EXPECT_EQ(drive().Upload(root_, &file, data), AERROR::SUCCESS);
+    EXPECT_TRUE(tree().ContentOf("f") == data);
+  }
+}
+
 TEST_F(BoxTest, AFileDeletedElsewhereIsUploadedAnew) {
   Item file = drive().Put(root_, "f", "first");
   tree().RemovePath("f");

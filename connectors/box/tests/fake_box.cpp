@@ -132,6 +132,15 @@ void Box::CheckFree(const std::string& parent, const std::string& name,
   throw Error(409, "item_name_in_use", Object({{"conflicts", Brief(*holder)}}));
 }
 
+Item Box::NeedVersion(const Request& request, const std::string& id) const {
+  const Item file = Need("files", id);
+  const std::string wanted = request.Header("If-Match");
+  if (!wanted.empty() && wanted != std::to_string(file.revision)) {
+    throw Error(412, "precondition_failed");
+  }
+  return file;
+}
+
 Value Box::Describe(const Item& item) const {
   Value json = Brief(item);
   if (json["type"] == "web_link") return json;
@@ -140,6 +149,7 @@ Value Box::Describe(const Item& item) const {
   json["content_created_at"] = root ? Value() : BoxTime(item.created);
   json["content_modified_at"] = root ? Value() : BoxTime(item.modified);
   json["item_status"] = "active";
+  json["etag"] = std::to_string(item.revision);
   json["permissions"] = Object({{"can_upload", !item.extra.contains("read_only")}});
   json["parent"] = root ? Value() : Object({{"type", "folder"}, {"id", item.parent}});
   Value& path = json["path_collection"]["entries"] = Array();
@@ -225,7 +235,7 @@ Response Box::Upload(const Request& request) {
     CheckFree(parent, attributes["name"].asString(), "");
     file = tree().AddFile(parent, attributes["name"].asString(), std::move(parts[1].content));
   } else {
-    file = tree().Write(Need("files", request.args[0]).id, std::move(parts[1].content));
+    file = tree().Write(NeedVersion(request, request.args[0]).id, std::move(parts[1].content));
   }
   return Response::Json(Object({{"total_count", 1}, {"entries", Array({Describe(file)})}}), 201);
 }
@@ -284,7 +294,7 @@ Response Box::Commit(const Request& request) {
   if (session.id.empty()) CheckFree(session.parent, session.name, "");
   const Item file = session.id.empty()
                         ? tree().AddFile(session.parent, session.name, session.content)
-                        : tree().Write(Need("files", session.id).id, session.content);
+                        : tree().Write(NeedVersion(request, session.id).id, session.content);
   sessions_.erase(request.args[0]);
   return Response::Json(Object({{"total_count", 1}, {"entries", Array({Describe(file)})}}), 201);
 }

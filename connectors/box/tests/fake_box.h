@@ -27,6 +27,7 @@ class Box : public Service {
   };
 
   Item Need(const std::string& collection, const std::string& id) const;
+  Item NeedVersion(const Request& request, const std::string& id) const;
   void CheckFree(const std::string& parent, const std::string& name, const std::string& id) const;
   Value Describe(const Item& item) const;
   Value DescribeEvent(const Change& change) const;
