@@ -78,7 +78,7 @@ class AzureBlob : public HttpConnector {
     std::shared_ptr<_FS_HANDLE> handle;
     ICacheIO* source;
     long long size;
-    bool must_be_new;  // What has the name by now is to stay, where the service can see to that.
+    UPLOAD_FLAG flag;
   };
 
   AzureBlob(IProtocolManager* manager, const ConnectorInfo& info, std::string endpoint);

@@ -60,7 +60,7 @@ AERROR AzureBlob::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle,
   const std::string path = PathIn(parent, record->name);
   if (IsContainer(path)) return AERROR::FAILED;  // the root holds no files
   _CURLRTN answer;
-  const Content content = {std::move(handle), source, record->size, flag == UPLOAD_FLAG::kNewName};
+  const Content content = {std::move(handle), source, record->size, flag};
   const AERROR result = Store(path, content, answer);
   if (result == AERROR::SUCCESS) DescribeNew(path, kAttrFile, answer, record);
   return result;
@@ -81,7 +81,7 @@ AERROR AzureBlob::FindProperties(const std::string& path, const Content& content
   constexpr const char* kKept[] = {"Cache-Control", "Content-Disposition", "Content-Encoding",
                                    "Content-Language", "Content-Type"};
   out = {{"x-ms-blob-content-type", get_mime_type_from_ext(path)}};
-  if (content.must_be_new) {
+  if (content.flag == UPLOAD_FLAG::kNewName) {
     out.emplace("If-None-Match", "*");
     return AERROR::SUCCESS;
   }
@@ -90,6 +90,8 @@ AERROR AzureBlob::FindProperties(const std::string& path, const Content& content
   if (found != AERROR::SUCCESS) return found == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : found;
   out = MetadataOf(old);
   out.erase(kStubHeader);  // It is a file now.
+  // What somebody saves while this goes up stays.
+  if (content.flag == UPLOAD_FLAG::kFileSystem) out["If-Match"] = old.Header("ETag");
   for (const char* const name : kKept) {
     if (const std::string value = old.Header(name); !value.empty()) {
       out["x-ms-blob-" + AsciiLower(name)] = value;

@@ -209,12 +209,13 @@ TEST_F(AzureBlobTest, ABlobWithSnapshotsSaysWhyItStays) {
   EXPECT_THAT(drive_.Names(box_), ElementsAre("f"));
 }
 
-TEST_F(AzureBlobTest, AFileThatMustBeNewSparesWhatHasItsName) {
+TEST_F(AzureBlobTest, AnUploadSparesWhatSomebodySavesMeanwhile) {
   for (const long long size : {kBlock - 1, kBlock + 1}) {
     const std::string ours(size, 'A');
     Item file = Named(std::to_string(size));
+    UPLOAD_FLAG flag = UPLOAD_FLAG::kNewName;
     const auto upload = [&](const test::Transfer& transfer) {
-      return drive_.Upload(box_, &file, ours, transfer, UPLOAD_FLAG::kNewName);
+      return drive_.Upload(box_, &file, ours, transfer, flag);
     };
     // A colleague's arrives while ours is on its way.
     const test::Transfer raced = {.on_piece = [&](long long offset) {
@@ -224,6 +225,11 @@ TEST_F(AzureBlobTest, AFileThatMustBeNewSparesWhatHasItsName) {
     EXPECT_EQ(upload(raced), AERROR::ALREADY_EXISTS);
     EXPECT_EQ(drive_.Content(drive_.Child(box_, file.name)), "theirs");
     ASSERT_EQ(drive_.Delete(box_, drive_.Child(box_, file.name)), AERROR::SUCCESS);
+    EXPECT_EQ(upload({}), AERROR::SUCCESS);
+
+    flag = UPLOAD_FLAG::kFileSystem;
+    EXPECT_EQ(upload(raced), AERROR::ALREADY_EXISTS);
+    EXPECT_EQ(drive_.Content(drive_.Child(box_, file.name)), "theirs");
     EXPECT_EQ(upload({}), AERROR::SUCCESS);
   }
 }
