@@ -98,8 +98,11 @@ class GoogleCloudStorage : public OAuthService {
   AERROR Remove(const Location& location, bool caller_repeats = false);
   AERROR CreateDirectoryBucket(const std::string& bucket, _FS_FILE_V2* out);
 
+  // Each version of an object has a generation. That of one which doesn't exist is 0.
+  AERROR FindGeneration(const Location& object, std::string& generation);
+  // ALREADY_EXISTS when it would replace another generation than that, if one is named.
   AERROR PutObject(const char* name, const Location& location, const std::string& type,
-                   _UPLOADCTX& content, _FS_FILE_V2* out, bool must_be_new = false);
+                   _UPLOADCTX& content, _FS_FILE_V2* out, const std::string& replaced = "");
 
   const std::string service_ = Endpoint("gcs", "https://storage.googleapis.com");
   const std::string api_ = service_ + "/storage/v1", upload_api_ = service_ + "/upload/storage/v1";

@@ -33,19 +33,37 @@ AERROR GoogleCloudStorage::Upload(const char* parent, std::shared_ptr<_FS_HANDLE
   if (!IsPlainName(record->name)) return AERROR::INVALID_NAME;
   const Location object = Inside(parent, record->name);
   if (!object.IsObject()) return AERROR::ACCESS_DENIED;
+  // What somebody saves while this goes up stays.
+  std::string replaced = flag == UPLOAD_FLAG::kNewName ? "0" : "";
+  if (flag == UPLOAD_FLAG::kFileSystem) {
+    if (const AERROR found = FindGeneration(object, replaced)) return found;
+  }
   _UPLOADCTX content(std::move(handle), source, 0, record->size);
   return PutObject("Upload", object, get_mime_type_from_ext(object.name), content, record,
-                   flag == UPLOAD_FLAG::kNewName);
+                   replaced);
+}
+
+AERROR GoogleCloudStorage::FindGeneration(const Location& object, std::string& generation) {
+  const auto ask = [&](CURLImpl& curl) {
+    curl.AddQuery("fields", "generation");
+    return Get(curl, UrlOf(object));
+  };
+  const auto read = [&](const JsonObject& found) { generation = found.GetObject("generation"); };
+  const AERROR result =
+      Ask("Upload", ask, OnJson(read), {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+  if (result != AERROR::FILE_NOT_FOUND) return result;
+  generation = "0";
+  return AERROR::SUCCESS;
 }
 
 AERROR GoogleCloudStorage::PutObject(const char* name, const Location& location,
                                      const std::string& type, _UPLOADCTX& content, _FS_FILE_V2* out,
-                                     bool must_be_new) {
+                                     const std::string& replaced) {
   const auto send = [&](CURLImpl& curl) {
     curl.SetURL(upload_api_ + PathOf(Location(location.bucket)) + "/o");
     curl.AddQuery("uploadType", "media");
     curl.AddQuery("name", location.name);
-    if (must_be_new) curl.AddQuery("ifGenerationMatch", 0);
+    if (!replaced.empty()) curl.AddQuery("ifGenerationMatch", replaced);
     curl.AddHeader("Content-Type", type);
     Sign(curl);
     return Send(curl, content);

@@ -217,10 +217,10 @@ Response CloudStorage::Get(const Request& request) {
 
 void CloudStorage::CheckCondition(const Request& request, const std::string& bucket,
                                   const std::string& name) const {
-  const bool must_be_new = request.Query("ifGenerationMatch") == "0";
-  if (must_be_new && std::ranges::count(ObjectNames(bucket), name)) {
-    throw Error(412, "conditionNotMet");
-  }
+  const std::string wanted = request.Query("ifGenerationMatch");
+  const bool exists = std::ranges::count(ObjectNames(bucket), name) > 0;
+  const std::string found = exists ? std::to_string(NeedObject(bucket, name).revision) : "0";
+  if (!wanted.empty() && wanted != found) throw Error(412, "conditionNotMet");
 }
 
 Response CloudStorage::Upload(const Request& request) {

@@ -183,7 +183,7 @@ TEST_F(GcsTest, DeletingAFolderDeletesWhatIsInItButAFullBucketStays) {
   EXPECT_THAT(Objects(), ElementsAre("d", "dd"));
 }
 
-TEST_F(GcsTest, AFileThatMustBeNewSparesWhatHasItsName) {
+TEST_F(GcsTest, AnUploadSparesWhatSomebodySavesMeanwhile) {
   Item file = fake::Named("f");
   ASSERT_EQ(drive().Upload(bucket_, &file, "ours", {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
   PutObjects({"f"});
@@ -191,6 +191,10 @@ TEST_F(GcsTest, AFileThatMustBeNewSparesWhatHasItsName) {
             AERROR::ALREADY_EXISTS);
   EXPECT_EQ(drive().Content(drive().Child(bucket_, "f")), "f");
   EXPECT_EQ(drive().Upload(bucket_, &file, "ours"), AERROR::SUCCESS);
+
+  service().Script({"POST", "/upload/"}, Fault::Before([&] { PutObjects({"f"}); }));
+  EXPECT_EQ(drive().Upload(bucket_, &file, "ours"), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(drive().Content(drive().Child(bucket_, "f")), "f");
 }
 
 TEST_F(GcsTest, FoldersInTheRootAreBuckets) {
