@@ -63,6 +63,11 @@ void RunOnDataQueue(std::function<void(bool cancelled)> work) {
       QueueAsyncData(new FunctionJob(std::move(work)), nullptr, ASYNCQ_PRIORITY::kHigh));
 }
 
+void RunOnMetaQueue(std::function<void(bool cancelled)> work) {
+  static_cast<void>(
+      QueueAsyncMeta(new FunctionJob(std::move(work)), nullptr, ASYNCQ_PRIORITY::kHigh));
+}
+
 void BindDataQueue(IAsyncQ* queue) {
   std::lock_guard lock(g_asyncq_lock);
   g_data_queue = queue;

@@ -22,6 +22,7 @@ TS_VISIBLE AERROR QueueAsyncMeta(IAsyncObj* job, void* context, ASYNCQ_PRIORITY 
 
 // The same for a function, which is told whether the queue has cancelled it.
 void RunOnDataQueue(std::function<void(bool cancelled)> work);
+void RunOnMetaQueue(std::function<void(bool cancelled)> work);
 
 void BindDataQueue(IAsyncQ* queue);
 void BindMetaQueue(IAsyncQ* queue);

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "filesystem/base/bindings.h"
+#include "filesystem/base/folder_request.h"
 #include "platform/tsfuse.h"
 
 namespace {
@@ -46,10 +47,15 @@ class CallJob final : public IAsyncObj {
 
 }  // namespace
 
-bool IsRequestInterrupted() { return platform::tsfuse::RequestInterrupted(); }
+bool IsRequestInterrupted() {
+  return platform::tsfuse::RequestInterrupted() || FolderRequest::IsGivenUp();
+}
+
+bool IsWaitInterrupted() { return FolderRequest::IsVain() || IsRequestInterrupted(); }
 
 std::optional<AERROR> RunInterruptibly(std::function<AERROR()> call,
                                        std::chrono::milliseconds limit) {
+  if (IsWaitInterrupted()) return {};
   const auto outcome = std::make_shared<Outcome>();
   // A refusal arrives as the outcome.
   QueueAsyncMeta(new CallJob(std::move(call), outcome), nullptr, ASYNCQ_PRIORITY::kHigh);

@@ -15,8 +15,11 @@ enum class WaitResult { kDone, kTimedOut, kInterrupted };
 
 inline constexpr std::chrono::milliseconds kNoTimeLimit = std::chrono::hours(24 * 365);
 
-// True as well when the volume is being forced off, so that no request holds the unmount up.
+// True as well when the volume is being forced off, so that no request holds the unmount up, and
+// when its FolderRequest has been given up.
 bool IsRequestInterrupted();
+// The same while it waits, which may give that up.
+bool IsWaitInterrupted();
 
 // Like condition.wait_for(lock, limit, done).
 template <class Condition, class Lock, class Predicate>
@@ -28,7 +31,7 @@ WaitResult WaitInterruptibly(Condition& condition, Lock& lock, std::chrono::mill
     const auto next = std::min(deadline, std::chrono::steady_clock::now() + kInterruptCheck);
     if (condition.wait_until(lock, next, done)) return WaitResult::kDone;
     if (next == deadline) return WaitResult::kTimedOut;
-    if (IsRequestInterrupted()) return WaitResult::kInterrupted;
+    if (IsWaitInterrupted()) return WaitResult::kInterrupted;
   }
 }
 

@@ -13,6 +13,7 @@
 #include "common/rfc3339.h"
 #include "common/text_result.h"
 #include "filesystem/base/bindings.h"
+#include "filesystem/base/folder_request.h"
 #include "filesystem/base/name_filter.h"
 #include "filesystem/engine/operation_log.h"
 #include "filesystem/serverops/server_clock.h"
@@ -219,6 +220,7 @@ AERROR FileSystem::UpdateProtocolInfo(const char* name, const char* json) {
 
 int FileSystem::Conclude(const char* operation, const std::string& process, AERROR result,
                          const char* path) const {
+  result = FolderRequest::Explain(result);
   LOG_OPERATION(LevelOfResult(result), operation, process, "  => %s : %s", GetAERRORA(result),
                 path);
   return ConvertAERROR(result);

@@ -197,6 +197,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // Whether a folder takes no file of this user's, or a file no change: `attribute` is that bit of
   // its record (closed_folder.h). The server is asked again, as he may have got more rights since.
   static bool RefusesToTake(File& node, unsigned attribute);
+  // For a FolderRequest that begins now: whether the server is silent.
+  std::function<bool()> WatchForSilence() const;
   AERROR CheckRenameLocks(const std::string& source, const std::string& target,
                           const std::string& process);
   // What a program sees under the path, without asking the server anew.

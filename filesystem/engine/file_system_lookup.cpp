@@ -5,6 +5,7 @@
 
 #include "common/protocol_call.h"
 #include "filesystem/base/exact_path.h"
+#include "filesystem/base/folder_request.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/office_rules.h"
 #include "filesystem/engine/file_system.h"
@@ -135,6 +136,7 @@ int FileSystem::GetAttr(const char* path, struct stat* out, const std::string& p
     DescribeEmptyFile(out);
     return 0;
   }
+  const FolderRequest request(WatchForSilence());
   WaitRenameOverSettled(exact_path, "getattr", process);
   if (negative_cache_.IsMissing(exact_path)) return ConvertAERROR(AERROR::FILE_NOT_FOUND);
 
@@ -147,7 +149,8 @@ int FileSystem::GetAttr(const char* path, struct stat* out, const std::string& p
     negative_cache_.RecordNotFound(exact_path, generation, folder->listing().NextDue());
   }
   if (result != AERROR::SUCCESS) {
-    return ConvertAERROR(IsNotFound(result) ? AERROR::FILE_NOT_FOUND : result);
+    return ConvertAERROR(IsNotFound(result) ? AERROR::FILE_NOT_FOUND
+                                            : FolderRequest::Explain(result));
   }
   node->AwaitOpenLookup();
   node->AwaitTrueTime(process);

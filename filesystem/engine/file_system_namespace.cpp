@@ -1,13 +1,17 @@
 // Folders, deleting, and what else is done to a name.
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <chrono>
 
 #include "common/protocol_call.h"
 #include "filesystem/base/exact_path.h"
+#include "filesystem/base/folder_request.h"
 #include "filesystem/base/office_rules.h"
 #include "filesystem/engine/file_system.h"
 #include "filesystem/engine/operation_log.h"
+#include "filesystem/serverops/outages.h"
 #include "filesystem/tree/file.h"
 
 namespace {
@@ -18,6 +22,15 @@ constexpr unsigned long kLargeBlock = 1 << 20;
 constexpr unsigned long long kLargeStorage = 0x7FFFFFFFULL << 12;
 constexpr unsigned long kFileCount = 1 << 20;
 }  // namespace
+
+std::function<bool()> FileSystem::WatchForSilence() const {
+  return [protocols = GetProtocols(), begun = std::chrono::steady_clock::now()] {
+    return !protocols->empty() && std::ranges::all_of(*protocols, [&](const _FS_PROTOCOL& one) {
+      AskWhetherThere(one.connector, one.root->BuildServerId(), begun);
+      return IsSilent(*one.connector);
+    });
+  };
+}
 
 int FileSystem::MakeNode(const char*, unsigned short, int, const std::string&) {
   return ConvertAERROR(AERROR::NOT_SUPPORTED);
@@ -30,6 +43,7 @@ int FileSystem::MakeDir(const char* path, unsigned short mode, const std::string
   if (const AERROR refusal = CheckNotReserved(exact_path)) return ConvertAERROR(refusal);
   if (const int refusal = CheckNewName(path)) return refusal;
 
+  const FolderRequest request(WatchForSilence());
   std::shared_ptr<File> parent;
   AERROR result = FindPlaceForNewName(path, false, parent);
   if (result == AERROR::SUCCESS) {
@@ -137,6 +151,7 @@ int FileSystem::Unlink(const char* path, const std::string& process) {
   const std::string exact_path = ToExactPath(path);
   if (IsHiddenMountPath(exact_path)) return ConvertAERROR(AERROR::FILE_NOT_FOUND);
 
+  const FolderRequest request(WatchForSilence());
   std::shared_ptr<File> node;
   AERROR result = locks_.CheckPathNotLocked(exact_path, false);
   if (result != AERROR::SUCCESS) {
@@ -163,6 +178,7 @@ int FileSystem::RemoveDir(const char* path, const std::string& process) {
     return Conclude(__func__, process, locked, path);
   }
 
+  const FolderRequest request(WatchForSilence());
   std::shared_ptr<File> folder;
   AERROR result = GetFile(exact_path, folder);
   if (result != AERROR::SUCCESS) return Conclude(__func__, process, result, path);

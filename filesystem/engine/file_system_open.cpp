@@ -2,6 +2,7 @@
 #include "common/closed_folder.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/base/exact_path.h"
+#include "filesystem/base/folder_request.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/office_rules.h"
 #include "filesystem/engine/file_system.h"
@@ -59,6 +60,7 @@ int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle&
   const std::string exact_path = ToExactPath(path);
   if (const AERROR refusal = CheckNotReserved(exact_path)) return ConvertAERROR(refusal);
   if (const int refusal = CheckNewName(path)) return refusal;
+  const FolderRequest request(WatchForSilence());
   WaitRenameOverSettled(exact_path, "create", process);
 
   const std::string name(GetObjectName(path));
@@ -82,6 +84,7 @@ int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle&
     negative_cache_.InvalidateExact(exact_path);
     ConfirmOperated(*parent, process, exact_path, true);
   }
+  result = FolderRequest::Explain(result);
   LOG_OPERATION(result == AERROR::SUCCESS ? LOGLEVEL::DEBUG : LOGLEVEL::WARNING, __func__, process,
                 "  => %s : %s", GetAERRORA(result), path);
   return ConvertAERROR(result);

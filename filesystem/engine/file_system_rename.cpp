@@ -9,6 +9,7 @@
 #include "common/path.h"
 #include "common/protocol_call.h"
 #include "filesystem/base/exact_path.h"
+#include "filesystem/base/folder_request.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/office_rules.h"
 #include "filesystem/base/wait_budget.h"
@@ -61,6 +62,7 @@ int FileSystem::Rename(const char* from, const char* to, const std::string& proc
   if (IsHiddenMountPath(source)) return ConvertAERROR(AERROR::FILE_NOT_FOUND);
   if (IsMountTrashPath(target)) return -EPERM;
   if (IsHiddenMountPath(target)) return ConvertAERROR(AERROR::CAN_NOT_MAKE);
+  const FolderRequest request(WatchForSilence());
   // A name that the server has can be saved over, however long it is.
   if (const int refusal = CheckNewName(to); refusal && !Exists(to, process, false)) return refusal;
 

@@ -48,7 +48,7 @@ AERROR OpenLookup::AwaitUnless(const std::function<bool()>& give_up) {
   constexpr std::chrono::milliseconds kGiveUpCheck{10};
   std::unique_lock lock(mutex_);
   while (!answered_.wait_for(lock, kGiveUpCheck, [this] { return result_.has_value(); })) {
-    if (give_up() || IsRequestInterrupted()) return AERROR::CANCEL;
+    if (give_up() || IsWaitInterrupted()) return AERROR::CANCEL;
   }
   return *result_;
 }

@@ -7,6 +7,7 @@
 #include "common/path.h"
 #include "common/protocol_call.h"
 #include "filesystem/base/bindings.h"
+#include "filesystem/base/folder_request.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/wait_budget.h"
 #include "filesystem/operations/backup_guard.h"
@@ -27,7 +28,7 @@ constexpr std::chrono::milliseconds kLongestFetchInUnlink{250};
 // The FUSE layer frees a program that is ended meanwhile.
 AERROR CallDelete(const std::shared_ptr<IProtocol_V2>& protocol, Operation operation,
                   _FS_FILE_V2 item, std::string* message) {
-  if (IsSilent(*protocol)) return AERROR::TIMEDOUT;
+  if (!FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
   const AERROR result = CallProtocol(
       *protocol, message, [&](char** msg) { return ((*protocol).*operation)(&item, msg); });
   NoteOutcome(*protocol, result);
@@ -81,7 +82,9 @@ AERROR FileOperation::unlink(const std::string& process) {
   }
 
   std::string message;
-  AERROR result = IsRequestInterrupted() ? AERROR::CANCEL : AERROR::SUCCESS;
+  // An upload may wait for a silent server, and the delete then waits behind it.
+  const bool is_unwanted = IsRequestInterrupted() && !FolderRequest::IsGivenUp();
+  AERROR result = is_unwanted ? AERROR::CANCEL : AERROR::SUCCESS;
   const bool on_server = !local_only && !IsItemElsewhere();
   bool in_doubt = false;
   if (result == AERROR::SUCCESS && on_server)
@@ -118,9 +121,7 @@ AERROR FileOperation::CheckBeforeDelete(const std::string& process, bool* in_dou
   *in_doubt = was_read || modified || !HasServerId();
   // The end of a running upload sees to what is there then.
   if (!IsPutInFlight() && ((modified && HasServerId()) || (*in_doubt && !is_queued))) {
-    const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
-    const AERROR others =
-        protocol && IsSilent(*protocol) ? AERROR::TIMEDOUT : CheckOthersWorkThere(message);
+    const AERROR others = CheckOthersWorkThere(message);
     const bool is_refusal = others == AERROR::ALREADY_EXISTS || others == AERROR::FILE_READ_FAILED;
     if (is_refusal || (modified && !is_queued && others != AERROR::SUCCESS)) return others;
     if (!is_queued && others == AERROR::SUCCESS) *in_doubt = false;

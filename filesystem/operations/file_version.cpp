@@ -110,8 +110,7 @@ AERROR FileOperation::TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimeP
 // After a success the cache object is of the server's version; it is a new one when that differs.
 AERROR FileOperation::ConfirmVersion(milliseconds max_age, const std::function<bool()>& give_up) {
   for (;;) {
-    if (!AwaitPendingMove([&] { return give_up() || IsRequestInterrupted(); }))
-      return AERROR::CANCEL;
+    if (!AwaitPendingMove([&] { return give_up() || IsWaitInterrupted(); })) return AERROR::CANCEL;
     const std::string id = SnapshotId();
     const AERROR result = StartLookup(max_age)->AwaitUnless(give_up);
     if (result == AERROR::SUCCESS || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;

@@ -1,10 +1,13 @@
 #include "filesystem/serverops/outages.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 #include <utility>
 
 #include "common/protocol_call.h"
+#include "filesystem/base/bindings.h"
+#include "filesystem/serverops/server_op.h"
 #include "filesystem/serverops/server_return.h"
 
 namespace {
@@ -12,6 +15,9 @@ namespace {
 constexpr std::chrono::seconds kShortestSleep{1};
 // A broken line shows sooner, and may be whole again the next moment.
 constexpr std::chrono::seconds kLongWait{10};
+// At a server that says that it is busy, a connector waits for 15 s by itself.
+constexpr std::chrono::seconds kLongestBusy{18};
+constexpr std::chrono::seconds kShortWait{1};
 
 struct Outage {
   using Clock = std::chrono::steady_clock;  // A sleep of the machine is no long wait.
@@ -20,6 +26,8 @@ struct Outage {
   platform::TimePoint end{};
   platform::TimePoint silent_at = platform::TimePoint::min();
   Clock::time_point heard_at, silent_until;
+  Clock::time_point asked_at;  // By AskWhetherThere.
+  bool is_asked = false;       // It has no answer yet.
 };
 
 std::mutex g_lock;                                // A leaf.
@@ -56,7 +64,8 @@ void NoteOutcome(const IProtocol_V2& server, AERROR result) {
   if (has_answered) ServerReturn::Instance().NoteAnswer(server);
   std::lock_guard lock(g_lock);
   Outage& outage = g_outages[&server];
-  if (has_answered || result == AERROR::RETRY) {  // It is there, if only to say that it is busy.
+  // It is there, if only to refuse that or to say that it is busy.
+  if (!IsNoWord(result) || result == AERROR::RETRY) {
     outage.heard_at = Outage::Clock::now();
     outage.silent_until = {};
   }
@@ -79,6 +88,31 @@ void NoteLook(const IProtocol_V2& server, AERROR result, std::chrono::nanosecond
   if (lasted >= kLongWait && outage.heard_at < now - lasted) outage.silent_until = now + lasted;
 }
 
+void NoteProgress(const IProtocol_V2& server) {
+  std::lock_guard lock(g_lock);
+  g_outages[&server].heard_at = Outage::Clock::now();
+}
+
+void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server, const std::string& root_id,
+                     std::chrono::steady_clock::time_point waits_since) {
+  const auto now = Outage::Clock::now();
+  {
+    std::lock_guard lock(g_lock);
+    Outage& outage = g_outages[server.get()];
+    const auto last = std::max({outage.heard_at, outage.asked_at, waits_since});
+    if (outage.is_asked || now - last < kShortWait) return;
+    outage.is_asked = true;
+    outage.asked_at = now;
+  }
+  RunOnMetaQueue([server, root_id](bool cancelled) {
+    _FS_FILE_V2 like, found;
+    like.attr = kAttrFolder;
+    if (!cancelled) static_cast<void>(LookUpItem(*server, root_id, like, &found));
+    std::lock_guard lock(g_lock);
+    g_outages[server.get()].is_asked = false;
+  });
+}
+
 bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
   std::lock_guard lock(g_lock);
   const auto outage = g_outages.find(&server);
@@ -88,7 +122,11 @@ bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
 bool IsSilent(const IProtocol_V2& server) {
   std::lock_guard lock(g_lock);
   const auto outage = g_outages.find(&server);
-  return outage != g_outages.end() && Outage::Clock::now() < outage->second.silent_until;
+  if (outage == g_outages.end()) return false;
+  const Outage& last = outage->second;
+  const auto now = Outage::Clock::now();
+  return now < last.silent_until ||
+         (last.is_asked && std::max(last.asked_at, last.heard_at) < now - kLongestBusy);
 }
 
 bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since) {

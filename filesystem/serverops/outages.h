@@ -6,6 +6,8 @@
 #pragma once
 
 #include <chrono>
+#include <memory>
+#include <string>
 
 #include "common/aerror.h"
 #include "platform/clock.h"
@@ -31,11 +33,16 @@ bool IsNoWord(AERROR result);
 void NoteOutcome(const IProtocol_V2& server, AERROR result);
 // The same for a look, which any server that is there answers. Each one is noted (RefreshItem).
 void NoteLook(const IProtocol_V2& server, AERROR result, std::chrono::nanoseconds lasted);
+// Content moves, so the server is there, however long it lets others wait.
+void NoteProgress(const IProtocol_V2& server);
+// For who waits for the server: looks at the drive's root in the background, if nothing has been
+// heard for a second. It may be only one file that makes the server hang.
+void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server, const std::string& root_id,
+                     std::chrono::steady_clock::time_point waits_since);
 // Whether a look has got no answer since then.
 bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time);
-// Whether a look has just been waited for in vain, and long, while nothing else was answered. That
-// speaks for as long again, unless the server is heard: the kernel lets programs change a folder
-// one after the other, and not each of them is to wait that long.
+// Whether AskWhetherThere has long had no answer, while nothing else was answered; or another look
+// has just been waited for in vain. That speaks for as long again, unless the server is heard.
 bool IsSilent(const IProtocol_V2& server);
 // An outage lasts from the first failure until the server has answered again.
 bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since);

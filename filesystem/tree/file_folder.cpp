@@ -5,6 +5,7 @@
 #include "common/path.h"
 #include "common/protocol_call.h"
 #include "filesystem/base/exact_path.h"
+#include "filesystem/base/folder_request.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/serverops/path_op_ticket.h"
 #include "filesystem/tree/file.h"
@@ -81,7 +82,7 @@ AERROR File::FindUnlisted(const std::string& name, unsigned kind) {
   const AERROR result =
       RunInterruptibly([connector, id = JoinPath(BuildServerId(), name), like, found] {
         return LookUpItem(*connector, id, like, found.get());
-      }).value_or(AERROR::CANCEL);
+      }).value_or(FolderRequest::Explain(AERROR::CANCEL));
   if (result != AERROR::SUCCESS) return IsNotFound(result) ? AERROR::SUCCESS : result;
   found->name = name;
   if (const auto child = found->id.empty() ? nullptr : AddChild(found.get()))
@@ -131,7 +132,7 @@ AERROR File::CreateDirectory(const std::string& name) {
   const std::string id = BuildServerId();
   // A file of this name may still be on its way off the server.
   const PathOpTicket ticket(GetMountPoint(), JoinPath(id, name), UploadDrainBudgetMs());
-  if (!ticket.ready()) return AERROR::TIMEDOUT;
+  if (!ticket.ready() || !FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
   _FS_FILE_V2 item;
   item.name = name;
   item.attr = kAttrFolder;

@@ -260,7 +260,6 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
     if (route == Route::kQueued) route = Route::kDirect;
     return AERROR::SUCCESS;
   }
-  if (IsSilent(*connector_)) return AERROR::TIMEDOUT;
   const AERROR found =
       RunInterruptibly([connector = connector_, id = TargetPath(), is_save = IsSave()] {
         _FS_FILE_V2 item;
@@ -299,7 +298,7 @@ AERROR NodeMove::CheckOthersWork(Route route) {
     }
     if (result == AERROR::SUCCESS) continue;
     has_spared_others_work_ = result == AERROR::ALREADY_EXISTS;
-    file->ReportError(FS_EVENT::kRename, result, message);
+    if (result != AERROR::CANCEL) file->ReportError(FS_EVENT::kRename, result, message);
     return result;
   }
   return AERROR::SUCCESS;

@@ -9,6 +9,7 @@
 #include "common/protocol_call.h"
 #include "common/rfc3339.h"
 #include "common/scope_exit.h"
+#include "filesystem/base/folder_request.h"
 #include "filesystem/serverops/path_op_ticket.h"
 #include "filesystem/tree/echoes.h"
 #include "filesystem/tree/node_move.h"
@@ -45,7 +46,6 @@ AERROR NodeMove::MoveOnServer() {
       mount_point_, TargetPath(), node_->UploadDrainBudgetMs());
   const PathOpTicket ticket(mount_point_, old_id, TargetPath(), node_->UploadDrainBudgetMs());
   if (!ticket.ready()) return AERROR::TIMEDOUT;
-  if (IsSilent(*connector_)) return Refuse(AERROR::TIMEDOUT, "");
   // Only now: somebody may have saved the file while this has waited.
   if (const AERROR result = node_->IsFolder() ? AERROR::SUCCESS : CheckOthersWork(Route::kDirect))
     return result;
@@ -118,6 +118,7 @@ AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* m
                         .changes_folder = changes_folder,
                         .retry = IsSave(),  // One passing failure must not fail it.
                         .outage_deadline = std::max(outage_deadline, answer_due)};
+  if (!FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
   MoveOutcome outcome = RunServerMove(*connector_, move, Operation());
   if (outcome.result == AERROR::SUCCESS) item = std::move(outcome.item);
   if (outcome.source_lost) outcome.result = AERROR::FILE_NOT_FOUND;  // Whatever the server's word.

@@ -6,6 +6,8 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
+#include "filesystem/base/folder_request.h"
+#include "filesystem/base/interruptible_wait.h"
 #include "filesystem/item/transfer_adapters.h"
 #include "filesystem/serverops/server_op.h"
 #include "filesystem/uploads/file_upload.h"
@@ -19,8 +21,13 @@ void FileUpload::NoteConfirmedVersion(platform::TimePoint asked) {
 AERROR FileUpload::CheckOthersWorkThere(std::string* message) {
   const bool may_be_there = HasServerId() || (server().ids_follow_names && HasEverBegunPut());
   if (!may_be_there) return AERROR::SUCCESS;
-  FoundCopy found;
-  return CheckServerVersion(BuildServerId(), NewHandle(), &found, message);
+  const auto told = std::make_shared<std::string>();
+  const std::optional<AERROR> result = RunInterruptibly([this, self = GetSelf(), told] {
+    FoundCopy found;
+    return CheckServerVersion(BuildServerId(), NewHandle(), &found, told.get());
+  });
+  if (result) *message = *told;
+  return result.value_or(FolderRequest::Explain(AERROR::CANCEL));
 }
 
 AERROR FileUpload::CheckServerVersion(const std::string& id,

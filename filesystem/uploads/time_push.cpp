@@ -135,8 +135,10 @@ void FileUpload::RunSetFileTimeJob() {
   const auto push = [&] {
     if (!ticket.Wait(UploadDrainBudgetMs(), [this] { return IsDriveGoingAway(); })) return false;
     std::string message;
-    AERROR result =
-        is_confirmed || !WasContentSeen() ? AERROR::SUCCESS : CheckOthersWorkThere(&message);
+    FoundCopy found;
+    AERROR result = is_confirmed || !WasContentSeen()
+                        ? AERROR::SUCCESS
+                        : CheckServerVersion(item.id, NewHandle(), &found, &message);
     if (result == AERROR::SUCCESS)
       result = PushTimes(*protocol, sent, item, "the server keeps its modification time");
     if (result == AERROR::SUCCESS && !is_confirmed) result = CheckCachedContent(*protocol, item);

@@ -82,6 +82,44 @@ TEST_P(SilentServer, IsNotWaitedForByEachProgram) {
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 60s);
 }
 
+// What a colleague saves in an outage is not for those who asked for the folder before, and get it
+// when the server is back.
+TEST_P(SilentServer, KeepsNoFolderFromOtherPrograms) {
+  Mount();
+  Sh("cat docs/*");
+  server->Hold(Op::kAny);
+  const auto begun = std::chrono::steady_clock::now();
+  EXPECT_EQ(Sh("cd docs; echo mine > cached; sleep 0.5;"
+               "{ mv cached x & sleep 1; mv unread y; wait; } 2>&1 | sed 's/.*: //' || true"),
+            "Connection timed out\nConnection timed out\n");
+  EXPECT_EQ(Sh("! mv unlisted/a z 2>&1 | sed 's/.*: //'"), "Connection timed out\n");
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 40s);
+
+  server->Put("docs/unread", "a colleague's");
+  server->Heal();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("docs/cached"), "mine\n");
+  EXPECT_EQ(server->ContentOf("docs/unread"), "a colleague's");
+  EXPECT_EQ(server->ContentOf("docs/x"), std::nullopt);
+  EXPECT_EQ(server->ContentOf("docs/y"), std::nullopt);
+}
+
+TEST_P(SilentServer, IsNotOneThatHangsOverOneFile) {
+  Mount();
+  Sh("cat docs/*; ls unlisted");
+  server->Hold(Op::kInfo, "docs/cached");
+  auto moved = std::async([&] { Sh("cd docs; echo mine > cached; sleep 0.5; mv cached x"); });
+  std::this_thread::sleep_for(22s);
+  Sh("mv unlisted/a unlisted/b");
+  EXPECT_EQ(moved.wait_for(0s), std::future_status::timeout);
+
+  server->Heal();
+  moved.get();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("docs/x"), "mine\n");
+  EXPECT_EQ(server->ContentOf("unlisted/b"), "unlisted/a");
+}
+
 TEST_P(FrozenServer, AProgramThatWaitsCanBeInterrupted) {
   server->MakeFolder("empty");
   Mount();
