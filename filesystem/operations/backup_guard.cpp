@@ -65,3 +65,10 @@ UploadProbe BackupGuard::Probe() {
 long long BackupGuard::WaitedMs() const {
   return (Clock::now() - start_) / std::chrono::milliseconds(1);
 }
+
+DeleteGuard OnlyIfKnown(DeleteGuard guard) {
+  return [guard = std::move(guard)](GuardQuestion question) {
+    const GuardAnswer answer = guard ? guard(question) : GuardAnswer::kDelete;
+    return answer == GuardAnswer::kDelete ? GuardAnswer::kDeleteIfKnown : answer;
+  };
+}

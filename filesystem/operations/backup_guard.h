@@ -29,3 +29,6 @@ class BackupGuard {
   Clock::time_point start_ = Clock::now();
   std::optional<Clock::time_point> failed_since_;
 };
+
+// The same guard, or none, but only what is known here is deleted.
+DeleteGuard OnlyIfKnown(DeleteGuard guard);

@@ -241,12 +241,7 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   // failed upload's rest, or the file that it was renamed over.
   if (item.id.empty() && !is_sent_first && (!ids_follow_names || IsNewToServer()))
     return AERROR::SUCCESS;
-  if (in_doubt) {
-    guard = [next = std::move(guard)](GuardQuestion question) {
-      const GuardAnswer answer = next ? next(question) : GuardAnswer::kDelete;
-      return answer == GuardAnswer::kDelete ? GuardAnswer::kDeleteIfKnown : answer;
-    };
-  }
+  if (in_doubt) guard = OnlyIfKnown(std::move(guard));
   if (copy) {
     guard = [copy, next = std::move(guard)](GuardQuestion question) {
       if (!copy->IsOver()) return GuardAnswer::kNotYet;

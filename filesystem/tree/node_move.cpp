@@ -395,11 +395,8 @@ bool NodeMove::KeepsReplacedItem() const {
 // Once the content has gone up under the new name; if it can't, that copy stays. So does what
 // somebody else has saved there meanwhile.
 void NodeMove::DeleteSentCopy(const _FS_FILE_V2& copy) {
-  const auto guard = [sent = BackupGuard(node_, copy.id)](GuardQuestion question) mutable {
-    const GuardAnswer answer = sent(question);
-    return answer == GuardAnswer::kDelete ? GuardAnswer::kDeleteIfKnown : answer;
-  };
-  PathOpChain::Instance().QueueDelete(mount_point_, copy.id, connector_, copy, guard,
+  PathOpChain::Instance().QueueDelete(mount_point_, copy.id, connector_, copy,
+                                      OnlyIfKnown(BackupGuard(node_, copy.id)),
                                       old_folder_->ReportOfLateRefusal(copy.name),
                                       JoinPath(old_folder_->BuildServerId(), copy.name));
 }

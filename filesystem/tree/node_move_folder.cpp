@@ -25,7 +25,7 @@ AERROR NodeMove::RenameFolder() {
   node_->SetSkipFileOperTempFile(false);
   if (replaced_) {
     std::string message;
-    if (const AERROR result = CheckShown(&message)) return result;
+    if (const AERROR result = CheckShown(&message)) return Refuse(result, message);
     if (const AERROR result = replaced_->ConfirmEmpty()) return result;
   }
   const std::string old_id = node_->BuildServerId();
