@@ -25,6 +25,7 @@ AERROR Box::FetchAccount(Account& account, bool /*first*/) {
   return Query(
       "Process", [&](CURLImpl& curl) { return Get(curl, api_ + "/users/me"); },
       OnJson([&](const JsonObject& user) {
+        account.id = user.TextAt("id");
         account.user = user.TextAt("name") + " (" + user.TextAt("login") + ")";
         account.total = user.GetObject("space_amount");
         account.used = user.GetObject("space_used");

@@ -1,5 +1,7 @@
 #include "connectors/common/account_info.h"
 
+#include "common/text.h"
+
 namespace {
 constexpr std::chrono::seconds kQuotaLifetime{60};
 }
@@ -13,6 +15,16 @@ AERROR AccountInfo::Load() {
   account_ = std::move(account);
   fetched_ = platform::Now();
   return AERROR::SUCCESS;
+}
+
+AERROR AccountInfo::Confirm() const {
+  const std::optional<Account> known = Get();
+  if (!known || known->id.empty()) return AERROR::SUCCESS;
+  Account present;
+  const AERROR result = fetch_(present, /*first=*/true);
+  if (result != AERROR::SUCCESS) return result;
+  // OneDrive writes the same id in either case.
+  return EqualsIgnoreCase(known->id, present.id) ? AERROR::SUCCESS : AERROR::ACCESS_DENIED;
 }
 
 std::optional<Account> AccountInfo::Get() const {

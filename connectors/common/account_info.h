@@ -9,6 +9,7 @@
 #include "platform/clock.h"
 
 struct Account {
+  std::string id;       // the service's own; empty where it has none
   std::string user;     // as GetUserInfo shows it
   std::string root_id;  // or whatever else names the account's top: a namespace, a site's address
   unsigned long long total = 0;
@@ -27,6 +28,10 @@ class AccountInfo {
 
   // Asks the service now. This is also the proof that a sign-in works.
   AERROR Load();
+
+  // Asks whether whoever is signed in now is the one of the last Load, whom it keeps. ACCESS_DENIED
+  // for anybody else.
+  AERROR Confirm() const;
 
   // Nothing before the first successful Load.
   std::optional<Account> Get() const;

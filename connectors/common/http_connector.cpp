@@ -28,6 +28,7 @@ AERROR HttpConnector::Run(ExponentialBackoff& policy, const char* name,
                           const RequestBuilder& builder, const StatusHandlers& class_handlers,
                           StatusHandlers exact_handlers, TransportErrors transport_errors,
                           _CURLRTN* copy) {
+  if (const AERROR result = BeforeQuery()) return result;
   AddCommonHandlers(exact_handlers);
   transport_errors.emplace(CURLE_OPERATION_TIMEDOUT, AERROR::TIMEDOUT);
   if (verbose_) BindQueryLogger(body_log_);

@@ -2,7 +2,12 @@
 
 #include "common/http/curl_auth.h"
 #include "common/log.h"
+#include "common/text.h"
 #include "common/text_result.h"
+
+namespace {
+constexpr char kAccountId[] = "account_id";
+}
 
 OAuthService::OAuthService(IProtocolManager* manager, const ConnectorInfo& info,
                            StoredTokens stored_tokens, const char* scheme)
@@ -17,6 +22,14 @@ void OAuthService::Release() {
   HttpConnector::Release();
 }
 
+AERROR OAuthService::SetOpt(const char* key, const char* value) {
+  const std::string name = AsciiLower(OrEmpty(key));
+  if (name != "access_token" && name != "refresh_token") return HttpConnector::SetOpt(key, value);
+  const std::lock_guard lock(owner_mutex_);
+  ++unconfirmed_tokens_;
+  return HttpConnector::SetOpt(key, value);
+}
+
 AERROR OAuthService::Connect(IProtocolAuth* auth, const char* sign_in_json) {
   if (!sign_in_json) return AERROR::ACCESS_VIOLATION;
   set_protocol_auth(auth);
@@ -26,7 +39,49 @@ AERROR OAuthService::Connect(IProtocolAuth* auth, const char* sign_in_json) {
     TS_LOG(ERROR, kLogProtocol, "%s: the sign-in text is unreadable", __func__);
     return AERROR::AUTH_FAILED;
   }
-  return account_.Load() == AERROR::SUCCESS ? AERROR::SUCCESS : AERROR::AUTH_FAILED;
+  {
+    const std::lock_guard lock(owner_mutex_);
+    unconfirmed_tokens_ = 0;
+  }
+  if (account_.Load() != AERROR::SUCCESS) return AERROR::AUTH_FAILED;
+  StoreAccountId();
+  return AERROR::SUCCESS;
+}
+
+void OAuthService::StoreAccountId() {
+  const std::string id = account().id;
+  if (id.empty() || GetFromConfiguration(kAccountId) == id) return;
+  if (WriteConfiguration(kAccountId, id.c_str()) != AERROR::SUCCESS) {
+    TS_LOG(WARNING, kLogProtocol, "%s: not stored", __func__);
+  }
+}
+
+AERROR OAuthService::BeforeQuery() {
+  std::unique_lock lock(owner_mutex_);
+  if (unconfirmed_tokens_ == 0 || confirming_ == std::this_thread::get_id()) return AERROR::SUCCESS;
+  if (confirming_ != std::thread::id()) {
+    owner_known_.wait(lock, [this] { return confirming_ == std::thread::id(); });
+    return last_confirmation_;
+  }
+  const int tokens = unconfirmed_tokens_;
+  confirming_ = std::this_thread::get_id();
+  lock.unlock();
+  const AERROR result = ConfirmAccount();
+  lock.lock();
+  confirming_ = std::thread::id();
+  last_confirmation_ = result;
+  if (result == AERROR::SUCCESS && tokens == unconfirmed_tokens_) unconfirmed_tokens_ = 0;
+  owner_known_.notify_all();
+  return result;
+}
+
+AERROR OAuthService::ConfirmAccount() {
+  AERROR result = account_.Confirm();
+  // Not every connector's question renews them by itself.
+  if (result == AERROR::FAILED && RenewSignIn() == AERROR::RETRY) result = account_.Confirm();
+  if (result != AERROR::ACCESS_DENIED) return result;
+  TS_LOG(ERROR, kLogProtocol, "The new sign-in is one of another account");
+  return RefuseSignIn();
 }
 
 void OAuthService::TakeSignIn(const char* sign_in_json) {
@@ -87,9 +142,11 @@ void OAuthService::PrepareRequest(CURLImpl& curl) {
 }
 
 void OAuthService::AddCommonHandlers(StatusHandlers& exact_handlers) {
-  exact_handlers.emplace(http::kUnauthorized, [this](_CURLRTN&) {
-    if (releasing()) return AERROR::FAILED;  // the host may no longer be able to renew anything
-    return stored_tokens_ == StoredTokens::kBoth ? RefreshAuthAcessRefreshToken()
-                                                 : RefreshAuthAccessToken();
-  });
+  exact_handlers.emplace(http::kUnauthorized, [this](_CURLRTN&) { return RenewSignIn(); });
+}
+
+AERROR OAuthService::RenewSignIn() {
+  if (releasing()) return AERROR::FAILED;  // the host may no longer be able to renew anything
+  return stored_tokens_ == StoredTokens::kBoth ? RefreshAuthAcessRefreshToken()
+                                               : RefreshAuthAccessToken();
 }

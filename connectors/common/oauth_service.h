@@ -1,7 +1,10 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
+#include <mutex>
 #include <string>
+#include <thread>
 
 #include "connectors/common/account_info.h"
 #include "connectors/common/http_connector.h"
@@ -14,6 +17,9 @@
 //   Query("GetFileInfo", [&](CURLImpl& curl) { return Get(curl, url); },
 //         OnJson([&](const JsonObject& item) { FillData(item, out); }),
 //         {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+//
+// A drive keeps its account: before new tokens of the host's are used for anything else, the
+// service is asked whose they are. Those of another account are a refused sign-in.
 class OAuthService : public HttpConnector {
  public:
   // Which of the tokens that earlier renewals stored win over those given to Connect. A renewal
@@ -26,7 +32,10 @@ class OAuthService : public HttpConnector {
   // Ends every request and retry pause of the connector's own threads, then calls JoinThreads.
   void Release() override;
 
-  // AUTH_FAILED for an unreadable text, and when the account cannot be fetched.
+  AERROR SetOpt(const char* key, const char* value) override;
+
+  // Stores the account's id as "account_id". AUTH_FAILED for an unreadable text, and when the
+  // account cannot be fetched.
   AERROR Connect(IProtocolAuth* auth, const char* sign_in_json) override;
 
   // From the account; FS_NEED_AUTHORIZE before Connect.
@@ -62,14 +71,24 @@ class OAuthService : public HttpConnector {
   bool releasing() const { return releasing_; }
 
   // An override calls these too.
+  AERROR BeforeQuery() override;
   void PrepareRequest(CURLImpl& curl) override;
   void AddCommonHandlers(StatusHandlers& exact_handlers) override;
 
  private:
   void TakeSignIn(const char* sign_in_json);
+  void StoreAccountId();
+  AERROR ConfirmAccount();
+  AERROR RenewSignIn();
 
   const StoredTokens stored_tokens_;
   const char* const scheme_;
   AccountInfo account_;
   std::atomic<bool> releasing_ = false;
+
+  std::mutex owner_mutex_;  // guards all below
+  std::condition_variable owner_known_;
+  int unconfirmed_tokens_ = 0;  // that the host has set
+  std::thread::id confirming_;  // the thread that asks whose they are
+  AERROR last_confirmation_ = AERROR::SUCCESS;
 };

@@ -46,6 +46,7 @@ AERROR DropboxBiz::FetchAccount(Account& account, bool first) {
         handlers, {{http::kTooManyRequests, AERROR::FAILED}});
   };
   const auto read_user = [&](const JsonObject& user) {
+    account.id = user.TextAt("account_id");
     account.user = user.TextAt("name/display_name") + " (" + user.TextAt("email") + ")";
     const std::string root = user.GetObject("root_info/root_namespace_id");
     const std::lock_guard lock(state_mutex_);

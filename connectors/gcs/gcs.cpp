@@ -32,6 +32,7 @@ AERROR GoogleCloudStorage::FetchAccount(Account& account, bool /*first*/) {
     return Get(curl, GoogleEndpoint() + "/oauth2/v1/userinfo");
   };
   return Ask("Process", ask, OnJson([&](const JsonObject& user) {
+               account.id = user.TextAt("id");
                account.user =
                    user.TextAt("name", "Google Cloud Storage") + " (" + user.TextAt("email") + ")";
              }));

@@ -82,7 +82,7 @@ AERROR GoogleDrive::FetchRoot(Account& account) {
   if (const AERROR result = GetFileInfo("root", &root, nullptr); result != AERROR::SUCCESS) {
     return result;
   }
-  account.root_id = root.id;
+  account.id = account.root_id = root.id;
   const std::lock_guard lock(mutex_);
   root_item_ = std::move(root);
   return AERROR::SUCCESS;

@@ -49,7 +49,10 @@ AERROR GooglePhoto::FetchAccount(Account& account, bool /*first*/) {
   return Ask(
       "Process",
       [&](CURLImpl& curl) { return GetJson(curl, GoogleEndpoint() + "/oauth2/v1/userinfo"); },
-      OnJson([&](const JsonObject& user) { account.user = user.TextAt("name", "Google Photo"); }));
+      OnJson([&](const JsonObject& user) {
+        account.id = user.TextAt("id");
+        account.user = user.TextAt("name", "Google Photo");
+      }));
 }
 
 void GooglePhoto::OnOption(const std::string& key, const std::string& value) {

@@ -78,6 +78,7 @@ std::optional<OneDriveBase::RemoteId> OneDriveBase::SplitRemoteId(const char* id
 AERROR OneDriveBase::FetchAccount(Account& account, bool /*first*/) {
   return GetJson<BusyBackoff>("Process", OwnDriveUrl(), [&](const JsonObject& drive) {
     account.root_id = drive.GetObject("id");
+    account.id = account.root_id;
     // Neither the owner nor the quota is sure to be told.
     account.user = drive.TextAt("owner/user/displayName", "OneDrive for Business");
     const long long total = drive.NumberAt("quota/total");

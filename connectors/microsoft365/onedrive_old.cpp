@@ -165,6 +165,7 @@ AERROR OneDrive::FetchAccount(Account& account, bool first) {
   }
   const auto read = [&](const JsonObject& drive) {
     account.root_id = drive.GetObject("id");
+    account.id = account.root_id;
     account.user = drive.TextAt("owner/user/displayName", account.user);
     account.total = drive.GetObject("quota/total");
     account.used = drive.GetObject("quota/used");

@@ -78,6 +78,7 @@ AERROR SharePoint::GetRootID(char* buf, int* len) {
 AERROR SharePoint::FetchAccount(Account& account, bool /*first*/) {
   AERROR result =
       GetJson<SharePointExponentialBackoff>("Process", api_ + "/me", [&](const JsonObject& user) {
+        account.id = user.TextAt("id");
         account.user = user.TextAt("displayName", account.user);
         if (account.user.empty()) account.user = "SharePoint";
       });

@@ -12,6 +12,7 @@ void PCloud::OnSignIn(const JsonObject& sign_in) {
 }
 
 void PCloud::ReadAccount(const JsonObject& answer, Account& account) const {
+  account.id = answer.TextAt("userid");
   account.user = answer.GetObject("email");
   account.total = answer.GetObject("quota");
   account.used = answer.GetObject("usedquota");

@@ -20,6 +20,7 @@ constexpr std::time_t kNever = std::numeric_limits<std::time_t>::max();
 
 void Yandex::ReadAccount(const JsonObject& answer, Account& account) const {
   // Not every sign-in may see all of these.
+  account.id = answer.TextAt("user/uid");
   account.user = answer.TextAt("user/display_name", answer.TextAt("user/login"));
   account.total = answer.GetObject("total_space");
   account.used = answer.GetObject("used_space");

@@ -1,4 +1,5 @@
 #include "common/folder_content.h"
+#include "common/learned_features.h"
 #include "connectors/box/records.h"
 #include "connectors/box/tests/fake_box.h"
 #include "connectors/tests/fake/cloud_test.h"
@@ -98,6 +99,28 @@ TEST_F(BoxTest, AFolderOfWebLinksGoesOnlyWithItsContent) {
 
 TEST_F(BoxTest, WhatMayOnlyBeReadTakesNeitherFilesNorChanges) {
   ExpectRecordsTellWhatMayOnlyBeRead();
+}
+
+// Two people may have the same name, and the browser may have been signed in as the other one.
+TEST_F(BoxTest, ARunningDriveTakesNoOtherAccount) {
+  Item file = drive().Put(root_, "f", "first");
+  const std::string old_token = service().access_token();
+  const auto sign_in = [&](const char* user) {
+    service().SetUser(user);
+    drive()->SetOpt("access_token", old_token.c_str());
+    drive()->SetOpt("refresh_token", service().refresh_token().c_str());
+  };
+  sign_in("8");
+  for (int tries = 0; tries < 2; ++tries) {
+    EXPECT_EQ(drive().Upload(root_, &file, "second"), AERROR::AUTH_FAILED);
+  }
+  EXPECT_EQ(tree().ContentOf("f"), "first");
+  EXPECT_TRUE(drive()->GetFeature() & kFeatureSignInRefused);
+
+  service().ExpireToken();  // The host's word may be hours old.
+  sign_in("7");
+  EXPECT_EQ(drive().Upload(root_, &file, "second"), AERROR::SUCCESS);
+  EXPECT_EQ(tree().ContentOf("f"), "second");
 }
 
 TEST_F(BoxTest, AnExpiredTokenIsRenewedAndTheWholeFileSentAgain) {

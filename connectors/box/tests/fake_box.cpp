@@ -68,8 +68,8 @@ const char* EventType(const Change& change) {
 }  // namespace
 
 Box::Box() : Service({"box_api", "box_upload"}, "0", Tree::Names::kAnyCapitals) {
-  Route("GET", "/2.0/users/me", [](const Request&) {
-    return Response::Json(Object({{"id", "7"},
+  Route("GET", "/2.0/users/me", [this](const Request&) {
+    return Response::Json(Object({{"id", user_},
                                   {"name", "Tess"},
                                   {"login", "tess@example.com"},
                                   {"space_amount", 1e15},
@@ -110,6 +110,11 @@ Box::Box() : Service({"box_api", "box_upload"}, "0", Tree::Names::kAnyCapitals) 
     const Json::ArrayIndex first = request.Number("offset");
     return Response::Json(Object({{"entries", Array({parts.get(first, Value())})}}));
   });
+}
+
+void Box::SetUser(const std::string& id) {
+  const auto lock = tree().Lock();
+  user_ = id;
 }
 
 Item Box::Need(const std::string& collection, const std::string& id) const {

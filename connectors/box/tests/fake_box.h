@@ -16,6 +16,9 @@ class Box : public Service {
 
   Box();
 
+  // Whose all tokens are from now on.
+  void SetUser(const std::string& id);
+
  private:
   struct Session {
     std::string id;  // of the file that gets a new version
@@ -46,6 +49,7 @@ class Box : public Service {
 
   Session& NeedSession(const std::string& id);
 
+  std::string user_ = "7";
   std::map<std::string, Session> sessions_;  // until they are committed
 };
 
