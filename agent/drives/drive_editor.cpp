@@ -88,9 +88,10 @@ DriveEditor::Outcome DriveEditor::Edit(Account& account, const std::string& id,
   before->KeepNewerTokens(drive.record);
   KeepAccountName(*before, drive.record);
   // Whoever sees the record that another computer has just replaced would undo that.
-  if (before->next ||
-      (NamesOtherStorage(before->record, drive.record) && mounts_.MayBeMounted(account, *before))) {
-    return {agent_code::kInTransition};
+  if (before->next) return {agent_code::kInTransition};
+  if (NamesOtherStorage(before->record, drive.record) && mounts_.MayBeMounted(account, *before)) {
+    const bool is_other_account = NamesOtherAccount(before->record, drive.record);
+    return {is_other_account ? agent_code::kOtherAccount : agent_code::kInTransition};
   }
   const int code = !to_local         ? StoreAtServer(account, drive)
                    : drive.IsLocal() ? StoreHere(account, drive)

@@ -42,8 +42,6 @@ std::map<std::string, std::string> StorageOf(const JsonObject& record) {
     const std::string path = record.TextAt(folder);
     storage[folder] = path == "/" ? path : "/" + remove_head_slashes(path);
   }
-  // After a sign-in in the browser only this tells whose storage it is.
-  if (record.Find("connect_info/results")) storage["account"] = record.TextAt("user_info");
   const JsonObject values = record.Find("connect_info/values").value_or(JsonObject());
   if (!values.IsObject()) return storage;
   for (const std::string& name : values.GetKeys()) {
@@ -185,7 +183,19 @@ void PutOneTimeValues(JsonObject& record, const JsonObject& values) {
   }
 }
 
+// After a sign-in in the browser no value of the form tells it. A connector whose service has ids
+// for its accounts stores the id, and then a name may be another's, or a new one.
+bool NamesOtherAccount(const JsonObject& record, const JsonObject& newer) {
+  if (!record.Find("connect_info/results") || !newer.Find("connect_info/results")) return false;
+  for (const char* account : {"protocol_info/account_id", "user_info"}) {
+    const std::string before = record.TextAt(account), after = newer.TextAt(account);
+    if (!before.empty() && !after.empty()) return !EqualsIgnoreCase(before, after);
+  }
+  return false;
+}
+
 bool NamesOtherStorage(const JsonObject& record, const JsonObject& newer) {
+  if (NamesOtherAccount(record, newer)) return true;
   const auto before = StorageOf(record), after = StorageOf(newer);
   return std::ranges::any_of(before, [&](const auto& known) {
     const auto named = after.find(known.first);

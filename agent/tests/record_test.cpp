@@ -34,6 +34,14 @@ TEST(Storage, IsAnotherWhenFilesWouldLandElsewhere) {
   EXPECT_FALSE(NamesOtherStorage(browser, again));
   again.Insert("user_info", "bob");
   EXPECT_TRUE(NamesOtherStorage(browser, again));
+  // Two may have one name, and one may get another.
+  browser.Insert("protocol_info", JsonObject(R"({"account_id":"1"})"));
+  EXPECT_TRUE(NamesOtherStorage(browser, again));
+  again.Insert("protocol_info", JsonObject(R"({"account_id":"1"})"));
+  EXPECT_FALSE(NamesOtherStorage(browser, again));
+  again = browser.Copy();
+  again.Insert("protocol_info", JsonObject(R"({"account_id":"2"})"));
+  EXPECT_TRUE(NamesOtherStorage(browser, again));
 }
 
 }  // namespace

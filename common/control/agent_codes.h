@@ -12,6 +12,7 @@ inline constexpr int kNameTaken = -1003;
 inline constexpr int kOtherAccountSignedIn = -1004;
 inline constexpr int kAlreadyMounted = -1006;
 inline constexpr int kInTransition = -1007;
+inline constexpr int kOtherAccount = -1008;  // a mounted drive's files would go to somebody else
 
 }  // namespace agent_code
 
