@@ -11,6 +11,7 @@
 #include "common/control/result_codes.h"
 #include "common/guarded.h"
 #include "common/json_of.h"
+#include "common/process_waiter.h"
 #include "common/scope_exit.h"
 #include "platform/mounts.h"
 
@@ -24,6 +25,8 @@ constexpr int kRestoreTries = 3;
 constexpr auto kPauseBetweenRestores = 5s;
 constexpr std::chrono::seconds kFirstPauseForUploads = 1s, kLongestPauseForUploads = 16s;
 constexpr auto kPauseBetweenQuestions = 1s;
+constexpr std::chrono::seconds kFirstPauseBetweenHandOvers = 1s,
+                               kLongestPauseBetweenHandOvers = 64s;
 
 bool HasOneTimeValues(JsonObject record) { return !TakeOneTimeValues(record).GetKeys().empty(); }
 
@@ -31,14 +34,6 @@ bool MountsAtStart(const Drive& drive, const UserInfo& user) {
   const bool is_member = user.multi_user && !user.is_team_maintainer;
   return drive.record.NumberAt("mount_info/auto_connect") == kAutoConnectAtSignIn &&
          !NeedsTypedPassword(drive.record) && !(is_member && LacksMembersSetUp(drive.record));
-}
-
-// What a drive that is mounted can be told anew.
-JsonObject SignInOf(const JsonObject& record) {
-  JsonObject sign_in = TokensOf(record);
-  const std::string password = PasswordOf(record);
-  if (!password.empty()) sign_in.Insert("password", password);
-  return sign_in;
 }
 
 // Waits for the service's word of a mount, or until the volume has gone with a dead service.
@@ -201,19 +196,43 @@ void Mounts::TakeAllOff(const std::string& owner, Deadline patience) {
 
 void Mounts::PassNewSignIn(const Account& account, const JsonObject& before, const Drive& drive) {
   const JsonObject sign_in = SignInOf(drive.record);
-  // The same password may be good again, and the drive sends nothing until it gets one. An older
-  // token may be used up.
-  const bool is_new = sign_in.Find("password") || sign_in.ToText() != SignInOf(before).ToText();
-  if (sign_in.GetKeys().empty() || !is_new) return;
-  if (!Find(account, drive)) return;
-  JsonObject protocol_info = drive.record["protocol_info"].Copy();
+  // The same password or key may be good again, and the drive sends nothing until it gets one. An
+  // older token may be used up.
+  const bool is_typed = sign_in.Find("password") || sign_in.Find("key_file");
+  const bool is_new = is_typed || sign_in.ToText() != SignInOf(before).ToText();
+  if (sign_in.GetKeys().empty() || !is_new || HandOverSignIn(account.owner_tag, drive.guid)) return;
+  RunDetached(kLogAgent, __func__, [this, owner = account.owner_tag, guid = drive.guid] {
+    auto pause = kFirstPauseBetweenHandOvers;
+    while (!ProcessWaiter::GetInstance().WaitFor(pause) && !HandOverSignIn(owner, guid)) {
+      pause = std::min(pause * 2, kLongestPauseBetweenHandOvers);
+    }
+  });
+}
+
+// False when the mount doesn't have it yet.
+bool Mounts::HandOverSignIn(const std::string& owner, const std::string& guid) {
+  const std::vector<AccountPtr> accounts = accounts_.All();
+  const auto account =
+      std::ranges::find(accounts, owner, [](const AccountPtr& other) { return other->owner_tag; });
+  if (account == accounts.end() || !table_.Find(owner, guid)) return true;
+  const auto drive = store_.FindByGuid((*account)->Email(), guid);
+  if (!drive) return true;
+  JsonObject protocol_info = drive->record["protocol_info"].Copy();
+  const JsonObject sign_in = SignInOf(drive->record);
   for (const std::string& name : sign_in.GetKeys())
     protocol_info.Insert(name.c_str(), sign_in[name]);
-  mount_service::Send(JsonOf({{"cmd", "update_protocol_info"},
-                              {"param1", drive.guid},
-                              {"param2", protocol_info.ToText()}}),
-                      mount_service::kShortLimitMs);
-  PublishDriveChanged(account.token, drive.id, drive.guid, drive.record);
+  const JsonObject request = JsonOf(
+      {{"cmd", "update_protocol_info"}, {"param1", guid}, {"param2", protocol_info.ToText()}});
+  if (mount_service::Send(request, mount_service::kShortLimitMs).code != ret_code::kSuccess) {
+    return false;
+  }
+  if (HasOneTimeValues(drive->record)) {
+    store_.Note((*account)->Email(), [&](Drives& drives) {
+      if (Drive* stored = FindDriveByGuid(drives, guid)) TakeOneTimeValues(stored->record);
+    });
+  }
+  PublishDriveChanged((*account)->token, drive->id, guid, drive->record);
+  return true;
 }
 
 }  // namespace agent

@@ -62,7 +62,8 @@ class Mounts {
       const std::function<bool()>& may_stay = [] { return false; });
   void TakeAllOff(const std::string& owner, Deadline patience = Deadline::Never());
 
-  // Hands the drive's tokens and password to its mount, if it has one and `before` has others.
+  // Hands the drive's sign-in to its mount, if it has one and `before` has another. What can't be
+  // done at once is tried until it is done.
   void PassNewSignIn(const Account& account, const JsonObject& before, const Drive& drive);
 
   // ---- mounts_watch.cpp: what has happened at the service ----
@@ -83,6 +84,7 @@ class Mounts {
   // Nothing when the table holds no such mount, or another request for it is under way.
   std::optional<int> Unmount(const std::string& owner, const std::string& guid, bool force);
   int EndVolume(const Mount& mount, bool force);
+  bool HandOverSignIn(const std::string& owner, const std::string& guid);
   void Restore(const Mount& mount);
 
   void Look(const char* reason);

@@ -156,12 +156,15 @@ JsonObject TokensOf(const JsonObject& record) {
   return tokens;
 }
 
-std::string PasswordOf(const JsonObject& record) {
-  for (const char* name : kPasswords) {
-    const std::string path = std::string("connect_info/values/") + name + "/value";
-    if (std::string value = record.TextAt(path.c_str()); !value.empty()) return value;
-  }
-  return "";
+JsonObject SignInOf(const JsonObject& record) {
+  JsonObject sign_in = TokensOf(record);
+  const auto take = [&](const std::string& value, const char* name) {
+    const std::string text = record.TextAt(("connect_info/values/" + value + "/value").c_str());
+    if (!text.empty()) sign_in.Insert(name, text);
+  };
+  for (const char* password : kPasswords) take(password, "password");
+  for (const char* value : kKeyValues) take(value, value);
+  return sign_in;
 }
 
 JsonObject TakeOneTimeValues(JsonObject& record) {

@@ -75,14 +75,17 @@ JsonObject StorableRecord(const JsonObject& info, const std::string& guid);
 
 // The storage's tokens that a mount of the record would use, under their names.
 JsonObject TokensOf(const JsonObject& record);
-// What the user has typed as his password or key. Every connector takes a new one as "password".
-std::string PasswordOf(const JsonObject& record);
+// What a drive can be told anew while it is mounted, under the names that its connector takes: the
+// tokens, and what the user has typed to prove who he is.
+JsonObject SignInOf(const JsonObject& record);
 
 // The sign-in values that are marked "will_delete". They serve one mount and never leave this
 // computer. Take removes them from the record; Put lays them over the record's own.
 JsonObject TakeOneTimeValues(JsonObject& record);
 void PutOneTimeValues(JsonObject& record, const JsonObject& values);
 
+// Whether the two are of sign-ins in the browser to different accounts.
+bool NamesOtherAccount(const JsonObject& record, const JsonObject& newer);
 // Whether files would land elsewhere with `newer` than with `record`: on a storage of another type
 // or address, as another user, or in another folder. What one of them leaves out makes no
 // difference, nor do options and secrets.

@@ -28,7 +28,7 @@ AERROR SuperProtocol::SetOpt(const char* key, const char* value) {
     SetToken(name, value);
   } else if (name == "speedlimit") {
     speed_limit_ = std::atoll(value);
-  } else if (name == "password") {
+  } else if (name == "password" || name == "key_file") {
     sign_in_refused_ = false;  // For connectors that take one here.
   } else if (name == "pid") {
     std::lock_guard lock(state_mutex_);

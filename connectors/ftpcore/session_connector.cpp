@@ -15,6 +15,12 @@
 namespace _FTP {
 namespace {
 
+// A running drive takes these anew.
+constexpr std::pair<const char*, std::string Settings::*> kSignInOptions[] = {
+    {"password", &Settings::password},
+    {"key_file", &Settings::key_file},
+    {"passphrase", &Settings::passphrase}};
+
 void LogFailure(const char* operation, const std::string& id, const Reply& reply) {
   TS_LOG(ERROR, kLogProtocol, "%s id: [%s] , exec error: [%d]", operation, id.c_str(), reply.code);
 }
@@ -79,8 +85,9 @@ SessionConnector::SessionConnector(IProtocolManager* manager, const ConnectorInf
 AERROR SessionConnector::SetOpt(const char* key, const char* value) {
   if (key && value && EqualsIgnoreCase(key, "verbose")) verbose_ = EqualsIgnoreCase(value, "on");
   const std::shared_ptr<pool> current = sessions();
-  if (key && value && EqualsIgnoreCase(key, "password")) {
-    ChangeSettings([&](Settings& settings) { settings.password = value; });
+  for (const auto& [name, setting] : kSignInOptions) {
+    if (!key || !value || !EqualsIgnoreCase(key, name)) continue;
+    ChangeSettings([&](Settings& settings) { settings.*setting = value; });
   }
   if (current && key && value && EqualsIgnoreCase(key, "unmounting")) {
     current->line().Abandon(EqualsIgnoreCase(value, "on"));

@@ -201,7 +201,9 @@ AERROR FileSystem::UpdateProtocolInfo(const char* name, const char* json) {
   if (protocol == protocols->end()) return AERROR::PATH_NOT_FOUND;
   try {
     const JsonObject tokens(json);
-    for (const char* key : {"access_token", "refresh_token", "password"}) {
+    // A key file and a password end the refusal of the last ones, and the passphrase is the key's.
+    for (const char* key :
+         {"access_token", "refresh_token", "passphrase", "key_file", "password"}) {
       if (!tokens.HasObject(key)) continue;
       const std::string token = tokens.GetObject(key);
       const AERROR result = CallProtocol(*protocol->connector, nullptr, [&](char**) {

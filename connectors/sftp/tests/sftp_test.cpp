@@ -61,6 +61,19 @@ TEST_F(Sftp, SignsInByPasswordOrKey) {
   EXPECT_EQ((*drive_)->SetOpt("option_fields", "no JSON"), AERROR::FAILED);
 }
 
+TEST_F(Sftp, ARunningDriveTakesANewKey) {
+  const std::string key = storage_.server().state() / "id";
+  ASSERT_EQ(Connect({{"password", ""}, {"key_file", key}}), AERROR::SUCCESS);
+  std::filesystem::remove(key + ".pub");
+  storage_.server().Restart();
+  std::vector<Item> items;
+  EXPECT_EQ(drive_->List(root_, &items), AERROR::AUTH_FAILED);
+  (*drive_)->SetOpt("passphrase", kSshKeyPassphrase);
+  EXPECT_EQ(drive_->List(root_, &items), AERROR::AUTH_FAILED);
+  (*drive_)->SetOpt("key_file", (key + "_locked").c_str());
+  EXPECT_EQ(drive_->List(root_, &items), AERROR::SUCCESS);
+}
+
 TEST_F(Sftp, ALineThatBreaksDuringTheSignInIsNoWrongPassword) {
   FaultProxy proxy(storage_.server().port());
   for (size_t turns = 1; turns <= 8; ++turns) {
