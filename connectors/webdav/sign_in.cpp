@@ -37,9 +37,9 @@ bool HasMoved(const _CURLRTN& answer) {
 
 AERROR WebDAV::Connect(IProtocolAuth*, const char* sign_in_json) {
   if (!sign_in_json) return AERROR::INVALID_PARAMETER;
-  set_sign_in_text(sign_in_json);
   ReadSignIn(sign_in_json);
-  pool().Release();  // Handles remember the schemes of the last server.
+  set_sign_in_text(sign_in_json);  // Ends the last one's refusal.
+  pool().Release();                // Handles remember the schemes of the last server.
 
   AERROR result = SignIn();
   if (result == AERROR::RETRY) {
