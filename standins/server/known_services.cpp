@@ -52,9 +52,8 @@ const KnownService kServices[] = {
     {"dropbox", kDropboxAuthorize, kDropboxToken, "", kDropboxConsole, kDropboxPermissions},
     {"dropboxbiz", kDropboxAuthorize, kDropboxToken, "", kDropboxConsole, kDropboxPermissions},
     {"box", "https://account.box.com/api/oauth2/authorize", "https://api.box.com/oauth2/token", "",
-     "In Box's developer console (https://app.box.com/developers/console) create a custom app "
-     "with\n"
-     "\"User Authentication (OAuth 2.0)\".",
+     "In Box's developer console (https://app.box.com/developers/console) create a platform app\n"
+     "with \"User Authentication (OAuth 2.0)\".",
      "Tick \"Write all files and folders stored in Box\"."},
     {"onedrive_v2", kMicrosoftAuthorize, kMicrosoftToken, "offline_access Files.ReadWrite.All",
      kMicrosoftConsole, kOneDrivePermissions},
@@ -67,9 +66,10 @@ const KnownService kServices[] = {
     {"pcloud", "https://my.pcloud.com/oauth2/authorize", "https://api.pcloud.com/oauth2_token", "",
      "At pCloud (https://docs.pcloud.com/my_apps/) create an app.", "Give it write access."},
     {"yandex", "https://oauth.yandex.com/authorize", "https://oauth.yandex.com/token", "",
-     "At Yandex (https://oauth.yandex.com) register an app for \"Web services\".",
-     "Give it the rights of the Yandex Disk REST API to read, to write and to see the disk's "
-     "size."},
+     "At Yandex (https://oauth.yandex.com/client/new/id/) create an app \"For user "
+     "authorization\",\n"
+     "for \"Web services\". One \"For API access or debugging\" can't have the redirect address.",
+     "Give it the permissions cloud_api:disk.info, cloud_api:disk.read and cloud_api:disk.write."},
 };
 
 }  // namespace

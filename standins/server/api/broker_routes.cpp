@@ -214,7 +214,8 @@ Response GoBack(const StorageClient& client, const Fields& answer) {
 }
 
 Response ProgramIsGone() {
-  return Response::Page("The program that has begun this sign-in is not there any more.\n", 403);
+  return Response::Page("This sign-in was cancelled or has run out. Begin it again in Tessara.\n",
+                        403);
 }
 
 // While the browser waits, so that its user reads there why it has failed.

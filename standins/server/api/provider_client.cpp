@@ -82,8 +82,9 @@ JsonObject RequestTokens(const Provider& provider, Fields grant) {
   const std::string reason = description.empty() ? error : error + ": " + description;
   if (BlamesClient(error)) {
     throw NoTokens{NoTokens::Kind::kMisconfigured, error,
-                   "It refuses the client that is registered for this server (" + reason +
-                       "). Compare CLIENT_ID and CLIENT_SECRET in server.ini."};
+                   "The provider refuses the client that CLIENT_ID and CLIENT_SECRET in server.ini"
+                   " name: " +
+                       reason};
   }
   // Some refuse with 200.
   if (result.Succeeded() ? answer.IsObject()
