@@ -78,8 +78,8 @@ AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, 
   return StoreAtOnce(target, parent, std::move(handle), *source, record);
 }
 
-// For a file of which a session is open that nobody can end, as after a crash or when the answer
-// with its address was lost: it keeps other sessions out for days, but not a single request.
+// For a file that gets no session, or none that lasts. One that nobody can end, as after a crash or
+// when the answer with its address was lost, keeps others out for days, but not a single request.
 AERROR DriveApi::StoreAtOnce(Target target, const char* parent, std::shared_ptr<_FS_HANDLE> handle,
                              ICacheIO& source, _FS_FILE_V2* record) {
   if (record->size > kLargestRequest) return AERROR::FILE_WRITE_FAILED;
@@ -185,7 +185,9 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
     return complete && parts.last() ? stored(answer) : AERROR::FILE_WRITE_FAILED;
   };
   StatusHandlers refusals = Refusals(target.must_be_new());
-  refusals.insert_or_assign(http::kNotFound, AERROR::FILE_WRITE_FAILED);  // the session
+  // The session. Libraries drop some for an Office document at once, however often one is opened.
+  refusals.insert_or_assign(http::kNotFound, target.must_be_new() ? AERROR::FILE_WRITE_FAILED
+                                                                  : AERROR::SHARING_VIOLATION);
   // It may be the answer to a piece that has been sent again.
   refusals.emplace(http::kRangeNotSatisfiable, [&](_CURLRTN&) {
     const bool goes_on = !parts.last() && HasPiece(upload_url, parts);

@@ -341,6 +341,15 @@ TEST_F(OneDriveBusinessTest, AnUploadWhoseAddressWasLostIsNotInTheWayOfTheNext) 
   }
 }
 
+TEST_F(OneDriveBusinessTest, ADocumentWhoseSessionsAreDroppedGoesUpAtOnce) {
+  const std::string content = test::RandomBytes(4 << 20);
+  Item file = drive().Put(Top(), "report.docx", "old");
+  service().Script({.method = "PUT", .path = "/upload/", .times = fake::kAlways},
+                   Fault::Status(404));
+  EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::SUCCESS);
+  EXPECT_TRUE(tree().ContentOf("report.docx") == content);
+}
+
 TEST_F(OneDriveBusinessTest, DeletionsAndWhatFollowsThemArrive) {
   const std::string top = tree().Put("top", "").id, deep = tree().Put("sub/deep", "").id;
   const std::string sub = tree().IdOf("sub");
