@@ -15,6 +15,7 @@ constexpr Row kRows[] = {
     {http::kAnyStatus, "activityLimitReached", Refused::kPassesSoon},
     {http::kAnyStatus, "serviceNotAvailable", Refused::kPassesSoon},
     {http::kRequestTimeout, RefusalTable::kAnyCode, Refused::kPassesSoon},
+    {http::kTooManyRequests, RefusalTable::kAnyCode, Refused::kPassesSoon},
     {http::kInternalServerError, RefusalTable::kAnyCode, Refused::kPassesSoon},
     {http::kBadGateway, RefusalTable::kAnyCode, Refused::kPassesSoon},
     {http::kServiceUnavailable, RefusalTable::kAnyCode, Refused::kPassesSoon},

@@ -155,6 +155,12 @@ TEST_F(OneDriveTest, AThrottledRequestWaitsAsLongAsItIsTold) {
     const auto start = std::chrono::steady_clock::now();
     drive().Put(Top(), std::to_string(status), "data");
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(600));
+
+    const fake::Match creation = {.method = "POST", .times = 10};
+    service().Script(creation, Fault::Status(status));
+    Item folder = Named("folder");
+    EXPECT_EQ(drive().CreateFolder(Top(), &folder), AERROR::TIMEDOUT) << "a refusal";
+    service().ClearScript();
   }
 }
 
