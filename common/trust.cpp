@@ -1,6 +1,8 @@
 #include "common/trust.h"
 
+#include "common/files.h"
 #include "common/log.h"
+#include "common/path.h"
 #include "common/places.h"
 #include "common/servers.h"
 #include "common/text.h"
@@ -18,7 +20,9 @@ bool IsFirstOwner(const std::string& port, std::optional<uid_t> owner) {
   const auto first = ReadProfileValue(kSection, port, OwnersPath());
   if (first) return owner && (*first == std::to_string(*owner) || IsTrustedUser(owner));
   // Nobody listens where a container's port is led elsewhere; or the server is down.
-  return !owner || WritePrivateProfileString(kSection, port, std::to_string(*owner), OwnersPath());
+  return !owner ||
+         (CreateDirectoryRecursively(ParentPath(OwnersPath())) &&
+          WritePrivateProfileString(kSection, port, std::to_string(*owner), OwnersPath()));
 }
 
 }  // namespace
@@ -30,11 +34,12 @@ bool IsLoopbackUrl(const std::string& url) {
 }
 
 bool MaySendSecretsTo(const std::string& url) {
-  const std::string server = GetServerUrl(), port = SplitUrl(server).port;
-  if (!IsLoopbackUrl(url) || !IsLoopbackUrl(server) || SplitUrl(url).port != port) return true;
+  if (!IsLoopbackUrl(url)) return true;
+  const std::string server = GetServerUrl(), port = SplitUrl(url).port;
+  const bool is_ours = IsLoopbackUrl(server) && SplitUrl(server).port == port;
   const int number = ParseInteger(port).value_or(0);
   std::optional<uid_t> owner = platform::ListenerUid(number);
-  if (UsesEmbeddedServer()) return IsTrustedUser(owner);
+  if (is_ours && UsesEmbeddedServer()) return IsTrustedUser(owner);
   // "localhost" has two addresses, and some servers listen only on the second.
   if (!owner) owner = platform::Ip6ListenerUid(number);
   const bool is_one_users = !owner || platform::IsOnlyListener(*owner, number);

@@ -12,8 +12,8 @@ bool IsTrustedUser(std::optional<uid_t> uid);
 // Whether the address names this machine. Such a server is never reached through a proxy.
 bool IsLoopbackUrl(const std::string& url);
 
-// Ask it before a token or a password goes to one of our servers. One on this machine may have no
+// Ask it before a token or a password goes to a server. One on this machine may have no
 // certificate, and anybody can take its port while it is down. So the embedded one is believed
-// while a trusted user holds the port, and another while it is he who did when it was first asked,
-// or a trusted one. Else it counts as down.
+// while a trusted user holds the port, and any other, such as a storage, while it is he who did
+// when it was first asked, or a trusted one. Else it counts as down.
 bool MaySendSecretsTo(const std::string& url);

@@ -91,7 +91,6 @@ void CURLImpl::Clear() {
   redirects_ = Redirects::kAnyHost;
   progress_ = {.curl = curl_, .line = std::move(progress_.line), .sockets = &sockets_};
   secret_ = false;
-  to_own_server_ = false;
   caller_repeats_ = false;
 
   ResetBody();
@@ -110,7 +109,6 @@ void CURLImpl::Clear() {
 
 void CURLImpl::SetServerURL(std::string url) {
   url_ = std::move(url);
-  to_own_server_ = true;
   Set(CURLOPT_NOPROXY, IsLoopbackUrl(url_) ? "*" : nullptr);
 }
 
@@ -283,7 +281,7 @@ bool CURLImpl::IsChange() const {
 // Why the request must not even begin, or CURLE_OK.
 CURLcode CURLImpl::Refusal() const {
   if (progress_.Cancelled()) return CodeForCancel();
-  if (to_own_server_ && !MaySendSecretsTo(url_)) return CURLE_COULDNT_CONNECT;
+  if (!MaySendSecretsTo(url_)) return CURLE_COULDNT_CONNECT;
   const bool broken = std::ranges::any_of(headers_, [](const auto& header) {
     return HasLineBreak(header.first) || HasLineBreak(header.second);
   });

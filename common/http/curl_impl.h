@@ -82,9 +82,9 @@ class CURLImpl {
 
   // ---- Per request ----
 
+  // An impostor, by the rules of common/trust.h, gives CURLE_COULDNT_CONNECT.
   void SetURL(std::string url) { url_ = std::move(url); }
-  // The same for one of our own servers, by the rules of common/trust.h: on this machine no proxy
-  // is used, whatever is set, and an impostor gives CURLE_COULDNT_CONNECT.
+  // The same for one of our own servers: on this machine no proxy is used, whatever is set.
   void SetServerURL(std::string url);
   void SetRequest(std::string method) { method_ = std::move(method); }
 
@@ -234,6 +234,5 @@ class CURLImpl {
   TransferProgress progress_;
   bool downloading_ = false;
   bool secret_ = false;
-  bool to_own_server_ = false;
   bool caller_repeats_ = false;
 };

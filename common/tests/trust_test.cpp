@@ -54,8 +54,9 @@ INSTANTIATE_TEST_SUITE_P(Trust, AnotherServer,
                          testing::Values(platform::ListenOnLoopback, ListenOnIp6Loopback));
 
 TEST_P(AnotherServer, HoldsItsPortAsWhoHeldItFirst) {
-  const int port = test::FreePort();
+  const int port = test::FreePort(), storage_port = test::FreePort();
   const std::string url = "http://localhost:" + std::to_string(port);
+  const std::string storage = "localhost:" + std::to_string(storage_port);
   ASSERT_TRUE(CreateDirectoryRecursively(ParentPath(GetServerIniPath())));
   ASSERT_TRUE(WritePrivateProfileString("SERVER", "URL", url, GetServerIniPath()));
   const struct {
@@ -65,9 +66,10 @@ TEST_P(AnotherServer, HoldsItsPortAsWhoHeldItFirst) {
   EXPECT_TRUE(MaySendSecretsTo(url)) << "it is down";
   for (const auto& [owner, believed] : cases) {
     setfsuid(owner);
-    const platform::UniqueFd listener = GetParam()(port);
+    const platform::UniqueFd listener = GetParam()(port), second = GetParam()(storage_port);
     setfsuid(0);
-    ASSERT_TRUE(listener);
+    ASSERT_TRUE(listener && second);
+    EXPECT_EQ(MaySendSecretsTo("http://" + storage + "/dav"), believed) << owner;
     EXPECT_EQ(MaySendSecretsTo(url + "/token/"), believed) << owner;
     EXPECT_EQ(MaySendSecretsTo(GetPushUrl()), believed) << owner;
   }
