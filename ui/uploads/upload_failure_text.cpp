@@ -3,6 +3,7 @@
 #include <QRegularExpression>
 #include <QStringList>
 
+#include "ui/drives/mount_errors.h"
 #include "ui/l10n/app_localizations.h"
 
 namespace ui {
@@ -18,6 +19,7 @@ constexpr std::pair<UploadFailureReason, const char*> kCodeNames[] = {
     {notFound, "FILE_NOT_FOUND PATH_NOT_FOUND INVALID_DIRECTORY"},
     {alreadyExists, "FILE_EXISTS ALREADY_EXISTS"},
     {invalidName, "INVALID_NAME"},
+    {hostKey, "CERT_NEED_CONFIRM"},
     {auth, "AUTH_ERROR AUTH_FAILED AUTH_RETRY FS_NEED_AUTHORIZE"},
     {localUnreadable, "CACHE_NOT_OPENED CACHE_READ_FAILED FILE_OPEN_FAILED FILE_READ_FAILED"}};
 
@@ -50,6 +52,8 @@ QString reasonText(const AppLocalizations& texts, UploadFailureReason reason,
       return texts.uploadsReasonAuth();
     case certificate:
       return texts.uploadsReasonCertificate();
+    case hostKey:
+      return hostKeyText(texts);
     case localUnreadable:
       return texts.uploadsReasonLocalUnreadable();
     case notDownloaded:

@@ -18,6 +18,7 @@ enum class UploadFailureReason {
   network,
   auth,
   certificate,
+  hostKey,
   localUnreadable,
   notDownloaded,
   savedByOthers,

@@ -349,6 +349,7 @@ TEST(UploadFailure, CodeNamesHaveReasonsAndSentencesHaveNone) {
       {"AERROR::SOCK_TIMEOUT", timedOut},
       {"AERROR::SOCK_HOST_NOT_FOUND", network},
       {"AERROR::CERT_INVALID", certificate},
+      {"AERROR::CERT_NEED_CONFIRM", hostKey},
       {"AERROR::CANCEL", interrupted},
       {"AERROR::DIR_NOT_EMPTY", unknown},
       {"Unknown", unknown},
