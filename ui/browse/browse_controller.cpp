@@ -27,7 +27,8 @@ bool mayBeMissingFolder(const std::exception_ptr& error) {
 bool mayPassByItself(const std::exception_ptr& error) {
   const auto failure = errorAs<FileListException>(error);
   return failure && (failure->kind == FileListErrorKind::network ||
-                     failure->kind == FileListErrorKind::timeout);
+                     failure->kind == FileListErrorKind::timeout ||
+                     failure->kind == FileListErrorKind::unknown);
 }
 
 }  // namespace
