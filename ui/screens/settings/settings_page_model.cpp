@@ -66,7 +66,7 @@ QString saveFailureText(const std::exception_ptr& error, const AppLocalizations&
   if (refusal && refusal->code == AERROR::ACCESS_DENIED) {
     return texts.settingsCachePath() + ": " + texts.uploadsReasonAccessDenied();
   }
-  return refusal && refusal->code == agent_code::kBadRequest ? texts.mountErrorCachePath()
+  return refusal && refusal->code == agent_code::kBadRequest ? texts.settingsCacheRefused()
                                                              : texts.settingsSaveFailed();
 }
 
