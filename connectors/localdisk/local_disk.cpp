@@ -77,6 +77,13 @@ LocalDisk::Place LocalDisk::Reach(const std::string& path) const {
   return place;
 }
 
+LocalDisk::Place LocalDisk::ReachToRead(const std::string& path) const {
+  if (geteuid() != 0) return {{}, path};
+  Place place{Find(path)};
+  if (place.folder) place.path = platform::PathOf(place.folder);
+  return place;
+}
+
 AERROR LocalDisk::GetUserInfo(char* buf, int* len) {
   char host[HOST_NAME_MAX + 1] = {};
   const std::string user = OrEmpty(getenv("USER"));
@@ -102,7 +109,9 @@ AERROR LocalDisk::GetQuota(unsigned long long* total, unsigned long long* used) 
 AERROR LocalDisk::GetFileList(const char* id, IFileList* sink, char**) {
   if (!id || !sink) return AERROR::INVALID_PARAMETER;
   const std::string path = GetPath(id);
-  DIR* folder = opendir(path.c_str());
+  const Place place = ReachToRead(path);
+  if (place.path.empty()) return LookUpError(errno);
+  DIR* folder = opendir(place.path.c_str());
   if (!folder) return LookUpError(errno);
   const ScopeExit close_folder([&] { closedir(folder); });
   while (true) {
@@ -132,10 +141,11 @@ AERROR LocalDisk::GetFileList(const char* id, IFileList* sink, char**) {
 AERROR LocalDisk::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
   if (!id || !*id || !out) return AERROR::INVALID_PARAMETER;
   const std::string path = GetPath(id);
+  const bool is_inside = path != GetPath(root_path_);
+  if (is_inside && ReachToRead(ParentPath(path)).path.empty()) return LookUpError(errno);
   _FS_FILE_V2 record = *out;
   record.name = get_file_name(path);
   if (const AERROR result = FillData(ParentPath(path), &record)) return result;
-  const bool is_inside = path != GetPath(root_path_);
   if (is_inside && IsLink(path)) ShowAsFileUnlessSafe(path, record);
   record.id = id;  // As it was spelled, or the drive would take it for another item.
   if (path == "/") record.name = path;

@@ -46,6 +46,8 @@ class LocalDisk final : public Connector {
     std::string path;  // Empty when it can't be reached, with the reason in errno.
   };
   Place Reach(const std::string& path) const;
+  // As it is read: others may read what root serves, so that no link of theirs leads there.
+  Place ReachToRead(const std::string& path) const;
   // The item itself, for platform::PathOf.
   platform::UniqueFd Find(const std::string& path) const;
 

@@ -48,12 +48,10 @@ AERROR CopyFromSource(ICacheIO& source, const std::shared_ptr<_FS_HANDLE>& handl
 AERROR LocalDisk::Read(const char* id, long long offset, long long length,
                        std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char**) {
   if (!id || !handle || !sink || offset < 0 || length < 0) return AERROR::INVALID_PARAMETER;
-  std::string path = GetPath(id);
-  const platform::UniqueFd item = geteuid() == 0 ? Find(path) : platform::UniqueFd();
-  if (geteuid() == 0 && !item) return LookUpError(errno);
-  if (item) path = platform::PathOf(item);
+  const Place item = ReachToRead(GetPath(id));
+  if (item.path.empty()) return LookUpError(errno);
   // Without O_NONBLOCK, opening a pipe would wait for its writer.
-  const platform::UniqueFd file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  const platform::UniqueFd file(open(item.path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   struct stat status;
   if (!file || fstat(file.get(), &status) != 0) return LookUpError(errno);
   if (S_ISDIR(status.st_mode)) return AERROR::ACCESS_DENIED;  // A link that is shown as a file.

@@ -175,6 +175,19 @@ TEST_F(LocalDisk, RootsFilesAreNotReadThroughAnotherUsersLink) {
   EXPECT_EQ(c_.Child(root_, "key").size, static_cast<long long>((own / "key").size()));
 }
 
+TEST_F(LocalDisk, NorAreRootsFoldersListed) {
+  const test::TempDir own;
+  Item folder = c_.MakeFolder(root_, "folder"), key = c_.Put(folder, "key", "public");
+  test::WriteFile(own / "key", "secret");
+  const std::string way = dir_ / "folder";
+  std::filesystem::remove_all(way);
+  std::filesystem::create_symlink(own.path(), way);
+  ASSERT_EQ(lchown(way.c_str(), kNobody, kNobody), 0);
+  std::vector<Item> items;
+  EXPECT_EQ(c_.List(folder, &items), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(c_.Info(&key), AERROR::ACCESS_DENIED);
+}
+
 TEST_F(LocalDisk, NothingIsChangedThroughAnotherUsersLink) {
   const test::TempDir own;
   test::WriteFile(own / "thesis", "precious");
