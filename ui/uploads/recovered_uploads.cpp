@@ -39,6 +39,13 @@ std::vector<JsonObject> lines(const std::string& journal) {
   return lines;
 }
 
+// Empty unless the line tells of a kept copy.
+QString keyOfKept(const fs::path& drive, const JsonObject& line) {
+  return textOrEmpty(line, "event") == "kept"
+             ? QString::fromStdString(drive.filename()) + textOrEmpty(line, "path")
+             : QString();
+}
+
 }  // namespace
 
 QString resolveRecoveredUploadsRoot() {
@@ -58,8 +65,7 @@ std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root) {
       for (const JsonObject& line : lines(*journal)) {
         const QString event = textOrEmpty(line, "event"), server = textOrEmpty(line, "server");
         found.kept += event == "kept";
-        if (event == "kept")
-          kept << QString::fromStdString(drive.filename()) + textOrEmpty(line, "path");
+        if (event == "kept") kept << keyOfKept(drive, line);
         const bool damaged = textOrEmpty(line, "reason") == "damaged";
         found.notKept += event == "not_kept" && !damaged;
         found.damaged += event == "not_kept" && damaged;
@@ -129,6 +135,18 @@ QHash<QString, QString> findRecoveredUploads(const QString& root, const QStringL
     }
   }
   return copies;
+}
+
+QHash<QString, QString> findAllRecoveredUploads(const QString& root) {
+  QStringList keys;
+  for (const fs::path& drive : subfolders(root.toStdString())) {
+    for (const fs::path& batch : subfolders(drive)) {
+      for (const JsonObject& line : lines(ReadWholeFile(batch / kJournal).value_or(""))) {
+        if (const QString key = keyOfKept(drive, line); !key.isEmpty()) keys << key;
+      }
+    }
+  }
+  return findRecoveredUploads(root, keys);
 }
 
 }  // namespace ui

@@ -41,4 +41,7 @@ void markRecoveredUploadsSeen(const RecoveredUploads& scanned);
 // The newest kept copies of the uploads with these keys, by key.
 QHash<QString, QString> findRecoveredUploads(const QString& root, const QStringList& keys);
 
+// The same for all that lie there.
+QHash<QString, QString> findAllRecoveredUploads(const QString& root);
+
 }  // namespace ui

@@ -70,6 +70,12 @@ Task<> RecoveredUploadsHost::checkOnce() {
   const QStringList places = co_await runOnWorker(std::move(list));
   if (!alive) co_return;
   watch(places);
+  if (needs_.signedIn.state() && !std::exchange(listed_, true)) {
+    auto find = [root = needs_.root] { return findAllRecoveredUploads(root); };
+    const QHash<QString, QString> copies = co_await runOnWorker(std::move(find));
+    if (!alive) co_return;
+    needs_.showKept(copies);
+  }
   auto scan = [root = needs_.root] { return scanRecoveredUploads(root); };
   const std::optional<RecoveredUploads> found = co_await runOnWorker(std::move(scan));
   if (!alive || again_) co_return;  // A drive keeps more at this moment: one dialog for all.

@@ -1,6 +1,7 @@
 // Tells the user, once for each batch, that files were kept in the recovery folder or were lost. It
 // looks when it is made, when the window comes to the front, and whenever that folder changes: no
-// event of the service tells when a drive has kept its last file, and a drive may outlast it.
+// event of the service tells when a drive has kept its last file, and a drive may outlast it. The
+// list of uploads begins with all that still lies there, told or not.
 #pragma once
 
 #include <QFileSystemWatcher>
@@ -36,6 +37,7 @@ class RecoveredUploadsHost : public QObject {
   Task<> awaitAnswer();
 
   const Needs needs_;
+  bool listed_ = false;
   bool running_ = false;
   bool again_ = false;
   QFileSystemWatcher watcher_;

@@ -72,6 +72,18 @@ TEST_F(Recovered, ABatchIsToldOnceAndNotesAboutTheServerAloneAreNot) {
   EXPECT_TRUE(RunUntil([&] { return !scanRecoveredUploads(root()); }));
 }
 
+TEST_F(Recovered, WhatWasToldEarlierIsStillListed) {
+  for (const char* batch : {"1", "2", "3"}) keep(batch, std::string("from ") + batch);
+  for (const char* batch : {"1", "2", "3"})
+    WriteFile(root_ / ("Work/" + std::string(batch) + "/.seen"), "");
+  std::filesystem::remove(root_ / "Work/3/from 3");  // Copied back.
+  show();
+  EXPECT_TRUE(RunUntil([&] { return !listed_.isEmpty(); }));
+  EXPECT_EQ(listed_, (QHash<QString, QString>{{"Work/from 1", root() + "/Work/1/from 1"},
+                                              {"Work/from 2", root() + "/Work/2/from 2"}}));
+  EXPECT_FALSE(dialogs_.topAlert());
+}
+
 TEST_F(Recovered, TheFolderIsNamedWhereNoProgramOpensIt) {
   keep("1", "a");
   desktop_.opens = false;
