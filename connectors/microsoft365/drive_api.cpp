@@ -115,7 +115,8 @@ AERROR DriveApi::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
       return page.ItemsAt("value").empty() ? AERROR::SUCCESS : AERROR::DIR_NOT_EMPTY;
     };
     const AERROR result = GetJson(__func__, *url + "/children?$top=1", read);
-    if (result != AERROR::SUCCESS) return result;
+    // Of a folder that is gone there may still be a link, which a colleague's leaves behind.
+    if (result != AERROR::SUCCESS && result != AERROR::FILE_NOT_FOUND) return result;
   }
   return Delete(record, msg);
 }

@@ -100,6 +100,16 @@ TEST_F(OneDriveTest, WhatIsSharedIsRenamedAndDeletedForNobodyElse) {
   EXPECT_THAT(tree().Paths(), IsEmpty());
 }
 
+TEST_F(OneDriveTest, ALinkToAFolderThatIsGoneCanBeRemoved) {
+  fake::Tree& theirs = service().drive(kColleague);
+  theirs.PutFolder("project");
+  service().AddToMyFiles(kColleague, "project");
+  Item added = drive().Child(Top(), "project");
+  theirs.RemovePath("project");
+  EXPECT_EQ(drive().Delete(Top(), added), AERROR::SUCCESS);
+  EXPECT_THAT(tree().Paths(), IsEmpty());
+}
+
 TEST_F(OneDriveTest, AListingSkipsAnUnreadableItemButNoPage) {
   for (const char* name : {"a", "b", "c", "d", "e"}) tree().Put(name, "");
   service().SetPageSize(2);
