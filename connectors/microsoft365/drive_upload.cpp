@@ -185,16 +185,21 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
     return complete && parts.last() ? stored(answer) : AERROR::FILE_WRITE_FAILED;
   };
   StatusHandlers refusals = Refusals(target.must_be_new());
-  // The session. Libraries drop some for an Office document at once, however often one is opened.
-  refusals.insert_or_assign(http::kNotFound, target.must_be_new() ? AERROR::FILE_WRITE_FAILED
-                                                                  : AERROR::SHARING_VIOLATION);
+  // Libraries drop the sessions of Office documents at once. Else the file is stored, and the
+  // answer that said so was lost.
+  bool has_ended = false;
+  refusals.insert_or_assign(http::kNotFound, [&](_CURLRTN&) {
+    has_ended = true;
+    return AERROR::SHARING_VIOLATION;
+  });
   // It may be the answer to a piece that has been sent again.
   refusals.emplace(http::kRangeNotSatisfiable, [&](_CURLRTN&) {
     const bool goes_on = !parts.last() && HasPiece(upload_url, parts);
     return goes_on ? go_on() : AERROR::FILE_WRITE_FAILED;
   });
-  const AERROR result =
-      Query("UploadLargeItem", send, {{http::k2xx, on_success}}, std::move(refusals));
+  AERROR result = Query("UploadLargeItem", send, {{http::k2xx, on_success}}, std::move(refusals));
+  // Whoever sends a new file then looks what has the name.
+  if (has_ended && target.must_be_new()) result = AERROR::ALREADY_EXISTS;
   if (result != AERROR::SUCCESS) {
     {
       const std::lock_guard lock(sessions_mutex_);

@@ -255,6 +255,24 @@ TEST_F(OneDriveTest, APieceWhoseAnswerIsLostIsNotTheEndOfALargeUpload) {
   }
 }
 
+// The host compares what is there.
+TEST_F(OneDriveTest, ALargeFileWhoseLastAnswerIsLostIsNotSentAgain) {
+  const std::string content = test::RandomBytes(15 << 20);
+  Item fresh = Named("new"), known = drive().Put(Top(), "known", "old");
+  const struct {
+    Item& file;
+    AERROR result;
+  } cases[] = {{fresh, AERROR::ALREADY_EXISTS}, {known, AERROR::TIMEDOUT}};
+  for (const auto& [file, result] : cases) {
+    service().ForgetRequests();
+    service().Script({.method = "PUT", .path = "/upload/", .skip = 1}, Fault::LostAnswer());
+    EXPECT_EQ(drive().Upload(Top(), &file, content), result);
+    EXPECT_EQ(file.id, tree().IdOf(file.name));
+    EXPECT_EQ(service().Count("PUT"), 3u);
+    EXPECT_TRUE(tree().ContentOf(file.name) == content);
+  }
+}
+
 TEST_F(OneDriveTest, ALargeFileIsReplacedUnderTheNameThatItHasByNow) {
   const std::string content = test::RandomBytes(4 << 20);
   Item file = drive().Put(Top(), "f", "old");
