@@ -6,14 +6,6 @@
 #include "filesystem/operations/file_operation.h"
 #include "filesystem/serverops/path_op_chain.h"
 
-namespace {
-
-// After this long without an answer an unchanged file is opened as it is known. The upload of what
-// is made of it asks again.
-constexpr std::chrono::milliseconds kPatienceOfWriters = std::chrono::seconds(10);
-
-}  // namespace
-
 AERROR FileOperation::Open(char mode, const std::string& process,
                            std::shared_ptr<_FS_HANDLE_EXT>& handle) {
   if ((mode != kCacheRead && mode != kCacheWrite) || !GetProtocol()) return AERROR::OPEN_FAILED;
@@ -125,18 +117,25 @@ bool FileOperation::CanLookUp() {
          !PathOpChain::Instance().IsPendingMove(GetMountPoint(), BuildServerId());
 }
 
-// A writer waits for the answer: a change to a stale version would be mixed with the new one.
+// A writer waits for the answer: a change to a stale version would be mixed with the new one. But
+// what somebody saves while the server is silent was shown to nobody. So an unchanged file is soon
+// opened as it is known, and the upload of what is made of it spares any other version.
 AERROR FileOperation::RefreshForWriting(bool* confirmed) {
   AwaitOpenLookup();  // Or a reader's answer could make the new handle stale at once.
   if (!IsLookupDue(true)) return AERROR::SUCCESS;
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (protocol && MayBeSilent(*protocol)) {
+    *confirmed = false;
+    return AERROR::SUCCESS;
+  }
   std::unique_lock lock(use().open_lock);
   std::shared_ptr<OpenLookup> lookup = use().lookup;
   lock.unlock();
   // A silent server isn't asked again: for one `>` the kernel opens the file twice.
   const bool silent = lookup && lookup->IsPending(kNoTimeLimit) &&
-                      !lookup->IsPending(kPatienceOfWriters) && !ChangedSince(lookup->asked());
+                      !lookup->IsPending(OpenLookup::kPatience) && !ChangedSince(lookup->asked());
   if (!silent) lookup = StartLookup();
-  const std::optional<AERROR> answer = lookup->Await(kPatienceOfWriters);
+  const std::optional<AERROR> answer = lookup->Await(OpenLookup::kPatience);
   if (!answer && IsRequestInterrupted()) return AERROR::CANCEL;
   const AERROR result = answer.value_or(AERROR::TIMEDOUT);
   if (result == AERROR::SUCCESS || ChangedSince(lookup->asked())) return AERROR::SUCCESS;

@@ -28,6 +28,10 @@ struct Outage {
   Clock::time_point heard_at, silent_until;
   Clock::time_point asked_at;  // By AskWhetherThere.
   bool is_asked = false;       // It has no answer yet.
+
+  bool HasNoAnswerFor(std::chrono::seconds time) const {
+    return is_asked && std::max(asked_at, heard_at) < Clock::now() - time;
+  }
 };
 
 std::mutex g_lock;                                // A leaf.
@@ -122,11 +126,14 @@ bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
 bool IsSilent(const IProtocol_V2& server) {
   std::lock_guard lock(g_lock);
   const auto outage = g_outages.find(&server);
-  if (outage == g_outages.end()) return false;
-  const Outage& last = outage->second;
-  const auto now = Outage::Clock::now();
-  return now < last.silent_until ||
-         (last.is_asked && std::max(last.asked_at, last.heard_at) < now - kLongestBusy);
+  return outage != g_outages.end() && (Outage::Clock::now() < outage->second.silent_until ||
+                                       outage->second.HasNoAnswerFor(kLongestBusy));
+}
+
+bool MayBeSilent(const IProtocol_V2& server) {
+  std::lock_guard lock(g_lock);
+  const auto outage = g_outages.find(&server);
+  return outage != g_outages.end() && outage->second.HasNoAnswerFor(kShortWait);
 }
 
 bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since) {

@@ -44,6 +44,8 @@ bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time);
 // Whether AskWhetherThere has long had no answer, while nothing else was answered; or another look
 // has just been waited for in vain. That speaks for as long again, unless the server is heard.
 bool IsSilent(const IProtocol_V2& server);
+// The same after a second without an answer: programs are being shown what is known here.
+bool MayBeSilent(const IProtocol_V2& server);
 // An outage lasts from the first failure until the server has answered again.
 bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since);
 // A new connector may have the address of one that is gone.

@@ -430,6 +430,22 @@ TEST_P(Unreported, ASaveDoesNotWaitForLongWhileTheServerIsSilent) {
   EXPECT_EQ(server->ContentOf("shared"), "a colleague's");
 }
 
+TEST_P(Unreported, WhatSomebodySavesWhileAnOpenWaitsIsNotOverwritten) {
+  server->Put("document", "old");
+  Mount();
+  Sh("cat document");
+  LetTimePass();
+  server->Hold(Op::kInfo);
+  auto saved = std::async([&] { Sh("printf mine > document"); });
+  std::this_thread::sleep_for(1s);
+  server->Put("document", "a colleague's");
+  std::this_thread::sleep_for(7s);
+  server->Heal();
+  saved.get();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("document"), "a colleague's");
+}
+
 TEST_P(Unreported, AfterAnOutageAnEditorLearnsOfANewerVersionAtOnce) {
   server->Put("document", "old");
   Mount();
