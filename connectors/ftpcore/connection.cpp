@@ -230,12 +230,15 @@ int connection::BeforeRequest(void* self, char* peer, char* local, int, int loca
   const bool is_here = !strcmp(peer, local) || std::string_view(peer).starts_with("127.");
   const bool active = session.settings_.active && !is_here && !session.settings_.proxy.NamesProxy();
   session.Set(CURLOPT_FTPPORT, active ? "-" : nullptr);
-  return session.too_late_ ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+  if (!session.too_late_) return CURL_PREREQFUNC_OK;
+  session.Set(CURLOPT_POSTQUOTE, nullptr);  // Without commands the session stays as it is.
+  return session.uploads_ ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
 }
 
 Reply connection::exec(const Request& request, Clock::time_point latest) {
   request_begun_ = signed_in_anew_ = close_failed_ = too_late_ = false;
   latest_ = latest;
+  uploads_ = request.upload != nullptr;
   refusal_ = Refusal::kNone;
   // An upload empties the server's file before it asks for the first byte.
   if (request.handle && !request.handle->IsOpened()) return {.code = CURLE_ABORTED_BY_CALLBACK};

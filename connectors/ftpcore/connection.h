@@ -88,6 +88,7 @@ class connection {
   Clock::time_point last_used_;
   Clock::time_point latest_;  // the next request goes out before that, or not at all
   bool too_late_ = false;
+  bool uploads_ = false;
   bool needs_tickets_ = false;  // FTP over TLS 1.3: see SetFtpOptions
   bool out_of_tickets_ = false;
   bool request_begun_ = false;

@@ -47,7 +47,7 @@ AERROR pool::TestConnect() {
   Reply result{.sign_in = AERROR::FAILED};
   const ScopeExit give_back([&] { push_con(std::move(session), result.ok()); });
   auto waits_since = Clock::time_point::max();
-  result = get_con(session, waits_since);
+  result = get_con(session, waits_since, false);
   return result.sign_in;
 }
 
@@ -55,12 +55,14 @@ Reply pool::Run(const Request& request) {
   constexpr auto kLongRest = 10s, kShortRest = 1s, kLongWait = 3s;
   // What a frozen server has got it carries out when it goes on.
   const auto rest = request.only_soon ? kShortRest : kLongRest;
-  auto waits_since = Clock::time_point::max();
+  // A file that goes up is in a queue with others, and would never get its turn within that time.
+  const auto begun = request.upload ? Clock::time_point::max() : Clock::now();
+  auto waits_since = begun;
   for (bool may_repeat = request.OnlyAsks();;) {
     std::unique_ptr<connection> session;
     Reply reply;
     const ScopeExit give_back([&] { push_con(std::move(session), reply.SparesSession()); });
-    reply = get_con(session, waits_since);
+    reply = get_con(session, waits_since, request.MovesFile());
     if (!session) return reply;
     const bool signed_in = reply.ok();
     if (signed_in && session->IsForgotten(request.handle, rest)) {
@@ -69,11 +71,12 @@ Reply pool::Run(const Request& request) {
     }
     const auto latest = request.only_soon ? waits_since + kLongWait : Clock::time_point::max();
     if (signed_in) reply = ExecWithPatience(*session, request, latest);
+    if (reply.code == Reply::kTooLate && !request.upload) KeepPlace();
     if (signed_in && session->HasSignedInAnew()) NoteSignIn(*session);
     if (session->refusal() != Refusal::kNone) {
       reply.code = Reply::kNoSession;
       if (ExpectRoom(session->refusal(), reply.words, signed_in)) {
-        waits_since = Clock::time_point::max();  // From here on it is others that are waited for.
+        waits_since = begun;  // From here on it is others that are waited for.
         continue;
       }
     } else if (signed_in && (!reply.SparesSession() || reply.code == CURLE_WRITE_ERROR)) {
@@ -123,6 +126,12 @@ void pool::NoteSignIn(const connection& session) {
   freed_.notify_all();
 }
 
+void pool::KeepPlace() {
+  constexpr auto kLookedWithin = 10s;
+  const std::lock_guard lock(mutex_);
+  place_kept_until_ = Clock::now() + kLookedWithin;
+}
+
 void pool::NoteHangUp() {
   const std::lock_guard lock(mutex_);
   const bool was_last = in_use_ == 1 && CountSignedInIdle() == 0;
@@ -137,10 +146,11 @@ void pool::SetInfo(Settings settings) {
   settings_ = std::move(settings);
 }
 
-Reply pool::get_con(std::unique_ptr<connection>& session, Clock::time_point& waits_since) {
+Reply pool::get_con(std::unique_ptr<connection>& session, Clock::time_point& waits_since,
+                    bool moves_file) {
   Sessions spent;
   std::unique_lock lock(mutex_);
-  const Reply place = AwaitPlace(lock);
+  const Reply place = AwaitPlace(lock, moves_file);
   waits_since = std::min(waits_since, Clock::now());
   ++in_use_;
   if (!place.ok()) return place;
@@ -160,13 +170,14 @@ Reply pool::get_con(std::unique_ptr<connection>& session, Clock::time_point& wai
   return *newcomer->result;
 }
 
-Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock) {
+Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock, bool moves_file) {
   constexpr auto kWorthWaiting = 2s;
   for (;;) {
     const auto now = Clock::now();
     const bool must_sign_in = CountSignedInIdle() == 0;
     if (must_sign_in && trust_.IsLost()) return {.sign_in = AERROR::ACCESS_DENIED};
-    const bool is_full = in_use_ >= (now < probe_again_ ? admitted_ : max_sessions_);
+    const int kept = moves_file && now < place_kept_until_ ? 1 : 0;
+    const bool is_full = in_use_ + kept >= (now < probe_again_ ? admitted_ : max_sessions_);
     const bool is_early = must_sign_in && now < trust_.next_try();
     if (!is_full && !is_early) {
       if (must_sign_in) trust_.NoteBegin(now);
@@ -175,7 +186,7 @@ Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock) {
     if (is_early && in_use_ == 0 && trust_.next_try() - now > kWorthWaiting)
       return {.sign_in = AERROR::FAILED, .words = refusal_words_};
     auto wake = Clock::time_point::max();
-    for (const auto moment : {probe_again_, trust_.next_try()})
+    for (const auto moment : {probe_again_, trust_.next_try(), place_kept_until_})
       if (moment > now) wake = std::min(wake, moment);
     freed_.wait_until(lock, wake);
   }

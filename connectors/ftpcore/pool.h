@@ -57,8 +57,9 @@ class pool {
   };
 
   // Takes a place among the sessions, which push_con gives back, also after a failure. From then on
-  // only the server is waited for: `waits_since` is brought forward to that moment.
-  Reply get_con(std::unique_ptr<connection>& session, Clock::time_point& waits_since);
+  // only the server is waited for: `waits_since` is that moment, if it was not an earlier one.
+  Reply get_con(std::unique_ptr<connection>& session, Clock::time_point& waits_since,
+                bool moves_file);
   // With the lock. Those that are `spent` are to be closed without it.
   std::unique_ptr<connection> TakeIdle(bool only_signed_in, Sessions& spent);
   std::shared_ptr<Newcomer> SignInAnother(Sessions spent);  // with the lock
@@ -67,12 +68,14 @@ class pool {
   void push_con(std::unique_ptr<connection> session, bool keep);
   void init_con(connection& session, const Settings& settings);
   // With the lock, as the next: until there is a place, or no sign-in is due for long.
-  Reply AwaitPlace(std::unique_lock<std::mutex>& lock);
+  Reply AwaitPlace(std::unique_lock<std::mutex>& lock, bool moves_file);
   int CountSignedInIdle() const;
   // For the holder of a place whose sign-in was refused: whether another try is worth it.
   bool ExpectRoom(Refusal refusal, const std::string& words, bool had_place);
   void NoteSignIn(const connection& session);
   void NoteHangUp();
+  // For a change that came too late: who has looked at the file again must not come too late again.
+  void KeepPlace();
 
   const int max_sessions_;
   const std::shared_ptr<ServerLine> line_ = std::make_shared<ServerLine>();
@@ -89,6 +92,7 @@ class pool {
   int in_use_ = 0;
   int admitted_ = 0;  // how many sessions the server took; heeded until `probe_again_`
   Clock::time_point probe_again_;
+  Clock::time_point place_kept_until_;  // files that go up or down leave one place free
   PasswordTrust trust_;
   std::string refusal_words_;
   // Until then the server may count a session that we closed.

@@ -48,12 +48,16 @@ struct Request {
   // So long without a byte moved ends the request with CURLE_OPERATION_TIMEDOUT.
   std::chrono::seconds stall_limit{60};
   bool may_answer_late = false;  // An upload may always.
-  // Of what deletes or replaces a file: while the server lets a session wait for long, also to sign
-  // in, somebody else may save that file. Then nothing is sent, and the code is Reply::kTooLate.
+  // Of what deletes or replaces a file: while a session is long waited for, also until it has
+  // signed in, somebody else may save that file. Then nothing is sent, and the code is
+  // Reply::kTooLate.
   bool only_soon = false;
 
   // Whether it changes nothing on the server, and can be repeated.
   bool OnlyAsks() const { return !upload && commands.empty(); }
+
+  // Whether it may take as long as a large file does.
+  bool MovesFile() const { return upload || (receive && !path.ends_with('/')); }
 };
 
 struct Reply {
@@ -78,6 +82,7 @@ struct Reply {
       case CURLE_REMOTE_FILE_NOT_FOUND:
       case CURLE_QUOTE_ERROR:
       case CURLE_WRITE_ERROR:
+      case kTooLate:
         return true;
       default:
         return false;

@@ -153,12 +153,34 @@ TEST_P(Pool, ADeleteThatHasWaitedForTheServerIsNotSent) {
   EXPECT_TRUE(pool_.Run(remove).ok());
 }
 
+// Large files may keep every session busy for minutes. Who has looked again comes before the next.
+TEST_P(Pool, ADeleteThatHasWaitedForOthersIsNotSentUntilSomebodyHasLooked) {
+  test::WriteFile(server_.folder() / "file", "data");
+  const Request remove{.commands = {sftp_ ? "rm /file" : "DELE file"}, .only_soon = true};
+  std::atomic<int> read = 0;
+  const auto read_for_long = [&] {
+    const auto receive = [](std::string_view) {
+      std::this_thread::sleep_for(4s);
+      return true;
+    };
+    EXPECT_TRUE(pool_.Run({.path = "/file", .receive = receive}).ok());
+    ++read;
+  };
+  const std::jthread first(read_for_long);
+  std::this_thread::sleep_for(500ms);
+  EXPECT_EQ(pool_.Run(remove).code, Reply::kTooLate);
+  const std::jthread next(read_for_long);
+  std::this_thread::sleep_for(500ms);
+  EXPECT_TRUE(pool_.Run(listing_).ok());
+  EXPECT_EQ(read, 1);
+}
+
 TEST_P(Pool, NothingIsDeletedOrReplacedAfterALongSignIn) {
   test::WriteFile(server_.folder() / "file", "data");
   _UPLOADCTX body(nullptr, nullptr, 0, 0);
   const std::vector<std::string> remove = {sftp_ ? "rm /file" : "DELE file"};
-  for (const Request& change : {Request{.commands = remove, .only_soon = true},
-                                Request{.path = "/file", .upload = &body, .only_soon = true}}) {
+  for (const Request& change : {Request{.path = "/file", .upload = &body, .only_soon = true},
+                                Request{.commands = remove, .only_soon = true}}) {
     const Request broken_off{.receive = [](std::string_view) { return false; }};
     ASSERT_EQ(pool_.Run(broken_off).code, CURLE_WRITE_ERROR);
     server_.Freeze();
