@@ -14,7 +14,8 @@ Drives::Drives(Needs given)
       settling(needs.clock, probes),
       controller({needs.clock, needs.shell.signedIn, needs.gate, needs.service, repository, edits,
                   errors, recent, settling, probes, needs.desktop, links}),
-      slowUnmounts(needs.clock, controller) {
+      slowUnmounts(needs.clock, controller),
+      refusedSignIns(controller, needs.service, needs.agent) {
   controller.tfaPrompt = [this](QString name) {
     return page ? dialogs.promptDriveTfaCode(name) : readyTask(QString());
   };

@@ -6,6 +6,7 @@
 #include "ui/drives/drives_links.h"
 #include "ui/drives/fskit_guidance.h"
 #include "ui/drives/mount_dialogs.h"
+#include "ui/drives/refused_sign_ins.h"
 #include "ui/drives/slow_unmounts.h"
 
 namespace ui {
@@ -46,6 +47,7 @@ class Drives : public QObject {
   FskitInstallSettling settling;
   DrivesController controller;
   SlowUnmounts slowUnmounts;
+  RefusedSignIns refusedSignIns;
 
   // What outlives a visit of the page.
   Value<QString> query;

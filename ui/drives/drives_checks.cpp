@@ -46,14 +46,12 @@ Task<> DrivesController::scanOrphanMounts() {
   publish();
 }
 
-// An unmount that failed, or got no answer, is no failure once the volume is gone all the same. The
-// next mount tells whether the sign-in is still refused.
+// An unmount that failed, or got no answer, is no failure once the volume is gone all the same.
 void DrivesController::forgetSettledUnmounts() {
   for (const Drive& drive : run_->serverDrives) {
     const bool off =
         drive.state == DriveState::disconnected && !run_->orphanMounts.contains(drive.id);
-    const MountFailure failure = needs_.errors.of(drive.id).value_or(MountFailure());
-    if (off && (failure.ofUnmount || failure.kind == MountFailureKind::signInRefused)) {
+    if (off && needs_.errors.of(drive.id).value_or(MountFailure()).ofUnmount) {
       needs_.errors.clear(drive.id);
     }
   }

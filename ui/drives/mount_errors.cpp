@@ -30,9 +30,8 @@ constexpr struct {
                {ret_code::kCertificateError, "serverCertInvalid"},
                {0, "unknown"}};
 
-constexpr const char* kKindNames[] = {"backend",   "mountMissing",      "openFailed",
-                                      "busy",      "command",           "local",
-                                      "transport", "unmountNoResponse", "signInRefused"};
+constexpr const char* kKindNames[] = {"backend", "mountMissing", "openFailed", "busy",
+                                      "command", "local",        "transport",  "unmountNoResponse"};
 
 QString commandText(const AppLocalizations& texts, const QString& command, int code) {
   if (command == "add_drive") return texts.driveDuplicateFailed(code);
@@ -126,7 +125,6 @@ QString mountFailureText(const AppLocalizations& texts, const MountFailure& fail
   if (failure.kind == mountMissing) return texts.mountNotMounted();
   if (failure.kind == openFailed) return texts.driveOpenFailed();
   if (failure.kind == busy) return texts.mountBusy();
-  if (failure.kind == signInRefused) return texts.mountErrorSignInRejected();
   if (failure.kind == command) return commandText(texts, failure.command, code);
   if (failure.error == MountError::serverCertInvalid) {
     return type == "sftp" ? hostKeyText(texts) : texts.mountErrorServerCertInvalid();

@@ -42,7 +42,6 @@ enum class MountFailureKind {
   local,              // Found here; the message is ready to be shown.
   transport,          // No answer.
   unmountNoResponse,  // No answer to an unmount, and the drive is still listed as mounted.
-  signInRefused,      // The server of the mounted drive wants a new one.
 };
 
 struct MountFailure {

@@ -4,22 +4,15 @@
 
 namespace ui {
 
-RefusedSignIns::RefusedSignIns(const DrivesController& drives, MountErrors& errors,
-                               const FsChannel& service, const AgentChannel& agent)
-    : drives_(drives), errors_(errors) {
-  connect(&service, &FsChannel::received, this, &RefusedSignIns::onEvent);
-  // The agent says so when it has handed the mount another sign-in. If that is no better, the
-  // service repeats what it has said.
-  connect(&agent, &AgentChannel::received, this, [this](const AgentEvent& event) {
-    const QString id = looseTextOf(event.raw, "item_pk");
-    if (textOrEmpty(event.raw, "op") == "item_updated" &&
-        errors_.has(id, MountFailureKind::signInRefused)) {
-      errors_.clear(id);
-    }
-  });
+RefusedSignIns::RefusedSignIns(const DrivesController& drives, const FsChannel& service,
+                               const AgentChannel& agent)
+    : drives_(drives) {
+  connect(&service, &FsChannel::received, this, &RefusedSignIns::onServiceEvent);
+  connect(&agent, &AgentChannel::received, this, &RefusedSignIns::onAgentEvent);
+  drives.watch(this, &RefusedSignIns::forgetUnmounted);
 }
 
-void RefusedSignIns::onEvent(const FsEvent& event) {
+void RefusedSignIns::onServiceEvent(const FsEvent& event) {
   if (event.cmd != "fs_event" || event.method != "error" ||
       textOrEmpty(event.raw, "data/message") != "AERROR::AUTH_FAILED") {
     return;
@@ -27,12 +20,28 @@ void RefusedSignIns::onEvent(const FsEvent& event) {
   const QString volume = textOrEmpty(event.raw, "data/path");
   for (const Drive& drive : drives_.state().value.value_or(DriveList())) {
     if (drive.state != DriveState::connected || drive.mountPath != volume ||
-        errors_.has(drive.id, MountFailureKind::signInRefused)) {
+        state().contains(drive.guid)) {
       continue;
     }
-    errors_.record(drive.id, MountFailure::of(MountFailureKind::signInRefused));
+    update([&](auto& guids) { guids.insert(drive.guid); });
     emit refused(drive.name);
   }
+}
+
+// The agent says so when it has handed the mount another sign-in. If that is no better, the service
+// repeats what it has said.
+void RefusedSignIns::onAgentEvent(const AgentEvent& event) {
+  if (textOrEmpty(event.raw, "op") != "item_updated") return;
+  const std::optional<Drive> drive = drives_.find(looseTextOf(event.raw, "item_pk"));
+  if (drive) update([&](auto& guids) { guids.remove(drive->guid); });
+}
+
+void RefusedSignIns::forgetUnmounted() {
+  QSet<QString> mounted;
+  for (const Drive& drive : drives_.state().value.value_or(DriveList())) {
+    if (drive.state != DriveState::disconnected) mounted.insert(drive.guid);
+  }
+  update([&](auto& guids) { guids.intersect(mounted); });
 }
 
 }  // namespace ui

@@ -1,6 +1,8 @@
-// Which mounted drives' servers refuse the sign-in, as the service's events tell. Each has a record
-// in the MountErrors until the user has signed in again.
+// The mounted drives whose servers refuse the sign-in, by guid, as the service's events tell. Each
+// stays until it has another sign-in, or is off.
 #pragma once
+
+#include <QSet>
 
 #include "ui/drives/drives_controller.h"
 #include "ui/ffi/agent_channel.h"
@@ -8,11 +10,11 @@
 
 namespace ui {
 
-class RefusedSignIns : public QObject {
+class RefusedSignIns : public StateHolder<QSet<QString>> {
   Q_OBJECT
 
  public:
-  RefusedSignIns(const DrivesController& drives, MountErrors& errors, const FsChannel& service,
+  RefusedSignIns(const DrivesController& drives, const FsChannel& service,
                  const AgentChannel& agent);
 
  signals:
@@ -20,10 +22,11 @@ class RefusedSignIns : public QObject {
   void refused(const QString& driveName);
 
  private:
-  void onEvent(const FsEvent& event);
+  void onServiceEvent(const FsEvent& event);
+  void onAgentEvent(const AgentEvent& event);
+  void forgetUnmounted();
 
   const DrivesController& drives_;
-  MountErrors& errors_;
 };
 
 }  // namespace ui

@@ -1,6 +1,5 @@
 #include "ui/drives/drives.h"
 
-#include "ui/drives/refused_sign_ins.h"
 #include "ui/helper/helper_channel.h"
 #include "ui/ipc/bootstrap.h"
 #include "ui/ipc/channels.h"
@@ -48,12 +47,10 @@ Drives& addDrives(Foundation& root, Appearance& appearance, Backend& backend) {
   drives.links.windowVisible = [&] { return backend.trayStart.whenVisible(); };
 
   app.logout = [&] { return signOut(drives, backend.tray); };
-  auto& refusals = root.make<RefusedSignIns>(drives.controller, drives.errors,
-                                             backend.channels.fs(), backend.channels.agent());
-  QObject::connect(&refusals, &RefusedSignIns::refused, &drives, [&](const QString& name) {
-    HelperChannel& tray = backend.tray;
-    tray.showCriticalToast(name + ": " + tray.texts().uploadsReasonAuth());
-  });
+  QObject::connect(&drives.refusedSignIns, &RefusedSignIns::refused, &drives,
+                   [&tray = backend.tray](const QString& name) {
+                     tray.showCriticalToast(name + ": " + tray.texts().uploadsReasonAuth());
+                   });
   drives.controller.follow(&drives, [&] { app.drives.set(forTray(drives.controller.state())); });
   return drives;
 }

@@ -4,7 +4,6 @@
 #include "ui/desktop/tests/fake_desktop.h"
 #include "ui/drives/drives_visit.h"
 #include "ui/drives/mount_targets.h"
-#include "ui/drives/refused_sign_ins.h"
 #include "ui/drives/tests/scripted_drives.h"
 #include "ui/l10n/localization_scope.h"
 #include "ui/log/log_path.h"
@@ -225,9 +224,9 @@ TEST_F(Flows, AnEjectIsNoFailureAlsoWhenACheckSeesItFirst) {
   EXPECT_FALSE(drives_.errors.of("1"));
 }
 
-TEST_F(Flows, ARefusedSignInIsToldOnceAndStaysOnTheRowUntilThereIsANewOne) {
+TEST_F(Flows, ARefusedSignInIsToldOnceAndStaysUntilThereIsANewOne) {
+  const RefusedSignIns& refusals = drives_.refusedSignIns;
   QStringList told;
-  const RefusedSignIns refusals(controller_, drives_.errors, script_.service, script_.agent);
   QObject::connect(&refusals, &RefusedSignIns::refused, [&](const QString& name) { told << name; });
   script_.list("2", "Home", connected);
   script_.setState("1", connected);
@@ -240,19 +239,26 @@ TEST_F(Flows, ARefusedSignInIsToldOnceAndStaysOnTheRowUntilThereIsANewOne) {
                   {"data", JsonOf({{"method", "error"}, {"path", volume}, {"message", result}})}}));
     }
   };
+  const auto is_refused = [&] { return refusals.state().contains(work().guid); };
   repeat("AERROR::TIMEDOUT");
-  EXPECT_FALSE(drives_.errors.of("1"));
+  EXPECT_FALSE(is_refused());
   repeat("AERROR::AUTH_FAILED");
-  EXPECT_EQ(failure().kind, MountFailureKind::signInRefused);
+  EXPECT_TRUE(is_refused());
   EXPECT_EQ(told.join(' '), "Work Home");
 
+  // What else fails, and then doesn't, is no new sign-in.
+  drives_.errors.record("1", MountFailure::of(MountFailureKind::openFailed));
+  drives_.errors.clear("1");
+  await(controller_.refresh());
+  EXPECT_TRUE(is_refused());
+
   script_.agent.publish(JsonOf({{"cmd", "protocol_msg"}, {"op", "item_updated"}, {"item_pk", 1}}));
-  EXPECT_FALSE(drives_.errors.of("1"));
+  EXPECT_FALSE(is_refused());
   repeat("AERROR::AUTH_FAILED");
   EXPECT_EQ(told.join(' '), "Work Home Work");
   script_.setState("1", disconnected);
   await(controller_.refresh());
-  EXPECT_FALSE(drives_.errors.of("1"));
+  EXPECT_FALSE(is_refused());
 }
 
 TEST_F(Flows, ANameThatIsNoFolderSendsNothing) {

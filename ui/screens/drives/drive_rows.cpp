@@ -112,6 +112,13 @@ void addFailure(DriveRowView& row, const Drive& drive, const DriveFacts& facts,
   }
 }
 
+// Beside the failure of something else: the drive's files wait for the user.
+void addRefusedSignIn(DriveRowView& row, const AppLocalizations& texts) {
+  const QString text = texts.mountErrorSignInRejected();
+  row.subtitle = row.failed ? row.subtitle + '\n' + text : text;
+  row.failed = true;
+}
+
 QString slowHint(KillServicesResult restart, const AppLocalizations& texts) {
   if (restart == KillServicesResult::ok) return texts.unmountSlowHint();
   return restart == KillServicesResult::failed ? texts.settingsRestartFailed()
@@ -190,6 +197,7 @@ DriveRowView driveRowOf(const Drive& drive, const DriveFacts& facts,
   if (drive.accountLabel) row.subtitle += " · " + *drive.accountLabel;
   if (row.pulsing && facts.settling) row.subtitle = texts.driveInstallSettling();
   if (facts.failure) addFailure(row, drive, facts, texts);
+  if (facts.signInRefused) addRefusedSignIn(row, texts);
   if (facts.slowUnmount) {
     row.slowHint = slowHint(*facts.slowUnmount, texts);
     row.slowHintTone = facts.slowUnmount == KillServicesResult::ok ? tone::kWarning : tone::kDanger;

@@ -90,6 +90,7 @@ struct DriveRowView {
 // What is known of a drive beside its record.
 struct DriveFacts {
   std::optional<MountFailure> failure;
+  bool signInRefused = false;
   AccountRole role;
   bool busy = false;
   bool settling = false;

@@ -13,7 +13,8 @@ Screen drivesScreen(Drives& drives) {
 DrivesPageModel::DrivesPageModel(Drives& drives) : drives_(drives), visit_(drives) {
   for (const Observable* holder : std::initializer_list<const Observable*>{
            &drives.controller, &drives.errors, &drives.recent, &drives.query, &drives.settling,
-           &drives.slowUnmounts, &drives.links.role, &visit_.localDiskUnsupported()}) {
+           &drives.slowUnmounts, &drives.refusedSignIns, &drives.links.role,
+           &visit_.localDiskUnsupported()}) {
     holder->watch(this, &DrivesPageModel::update);
   }
   connect(&drives.needs.l10n, &LocalizationScope::changed, this, &DrivesPageModel::update);
@@ -26,6 +27,7 @@ DrivesPageModel::DrivesPageModel(Drives& drives) : drives_(drives), visit_(drive
 DriveFacts DrivesPageModel::factsOf(const Drive& drive) const {
   const auto& slow = drives_.slowUnmounts.state();
   return {.failure = drives_.errors.of(drive.id),
+          .signInRefused = drives_.refusedSignIns.state().contains(drive.guid),
           .role = drives_.links.role.state(),
           .busy = drives_.controller.isBusy(drive.id),
           .settling = drives_.settling.state().has_value(),

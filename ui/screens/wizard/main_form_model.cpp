@@ -127,8 +127,7 @@ StorageView MainFormModel::storage() const {
   const Drive edited = editedDrive().value_or(Drive());
   const bool mounted = isMounted();
   // Its files wait for a new sign-in, which the mount takes from the saved drive.
-  const bool refused =
-      drives_.errors.has(edited.id, MountFailureKind::signInRefused) && !edited.needsPassword;
+  const bool refused = drives_.refusedSignIns.state().contains(edited.guid);
   const bool connecting = state.in<DriveAddConnecting>();
   const bool busy = connecting || state.in<DriveAddSaving>();
   const auto* connected = state.in<DriveAddConnected>();

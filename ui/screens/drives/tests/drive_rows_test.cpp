@@ -78,6 +78,10 @@ TEST(DriveRows, ShowStateFailureAndButtons) {
     EXPECT_EQ(row.status + "; " + row.subtitle + "; " + wordsOf(row.buttons), shown);
   }
   EXPECT_EQ(wordsOf(driveRowOf({.isLocal = true}, {}, englishTexts()).buttons), "connect");
+  const DriveFacts refused{.failure = copy, .signInRefused = true};
+  EXPECT_EQ(
+      driveRowOf({.state = connected}, refused, englishTexts()).subtitle,
+      "Could not duplicate the drive. (code 7)\n" + englishTexts().mountErrorSignInRejected());
 }
 
 TEST(DriveRows, ATeamDriveSaysWhatIsToBeDone) {
