@@ -66,6 +66,9 @@ Task<bool> DriveAddController::runOAuth(Turn turn, QString type) {
   } catch (const DriveOAuthProxyAuthFailed&) {
     TsLog::w("ipc", "드라이브 OAuth — 전역 프록시가 인증을 거절했다 type=" + type);
     if (turn) fail(DriveAddFailureKind::proxyAuth);
+  } catch (const DriveOAuthRefused& error) {
+    TsLog::w("ipc", "드라이브 OAuth 실패 type=" + type, error);
+    if (turn) setStage(DriveAddFailed{DriveAddFailureKind::oauth, std::nullopt, error.reason});
   } catch (const std::exception& error) {
     TsLog::w("ipc", "드라이브 OAuth 실패 type=" + type, error);
     if (turn) fail(DriveAddFailureKind::oauth);

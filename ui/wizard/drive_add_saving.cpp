@@ -82,6 +82,10 @@ Task<> DriveAddController::saveNew() {
 }
 
 void DriveAddController::refused(int code) {
+  if (code == agent_code::kOtherAccount) {
+    destroySession();  // And with it that sign-in.
+    return fail(DriveAddFailureKind::otherAccount);
+  }
   update([&](DriveAddState& next) {
     next.stage = DriveAddReady();
     if (session_.id > 0) next.stage = DriveAddConnected{session_.userInfo};

@@ -11,7 +11,15 @@ namespace ui {
 enum class DriveAddView { main, auth, options, folder, proxy };
 enum class DriveFormMode { add, edit };
 enum class DriveField { name, color, remotePath, protocol, itemLocation, teamLoginMethod };
-enum class DriveAddFailureKind { connect, serviceUnresponsive, schema, oauth, proxyAuth, save };
+enum class DriveAddFailureKind {
+  connect,
+  serviceUnresponsive,
+  schema,
+  oauth,
+  proxyAuth,
+  otherAccount,  // Than the mounted drive's.
+  save,
+};
 
 const char* nameOf(DriveAddView view);
 

@@ -125,8 +125,8 @@ QByteArray DriveOAuthRedirectServer::answer(const QByteArray& target) {
                     "location: " + QUrl(completed_page_).toEncoded() + "\r\n");
   }
   if (!value("error")) return response("404 Not Found");
-  code_.fail(std::make_exception_ptr(DriveOAuthRefused()));
   const QString reason = value("error_description").value_or("");
+  code_.fail(std::make_exception_ptr(DriveOAuthRefused(reason)));
   if (!reason.isEmpty()) TsLog::w("auth", "로그인 거절: " + reason);
   return response("200 OK", "content-type: text/plain; charset=utf-8\r\n",
                   (refusal_text_ + (reason.isEmpty() ? "" : "\n\n" + reason)).toUtf8());

@@ -34,7 +34,10 @@ struct DriveOAuthTimeout : DriveOAuthException {
 };
 // The user or the provider has said no, so no road will bring a code.
 struct DriveOAuthRefused : DriveOAuthException {
-  DriveOAuthRefused() : DriveOAuthException("인증이 거절되었습니다") {}
+  explicit DriveOAuthRefused(QString reason)
+      : DriveOAuthException("인증이 거절되었습니다"), reason(std::move(reason)) {}
+
+  const QString reason;  // The provider's, or empty.
 };
 
 std::optional<DriveOAuthCode> decodeDriveOAuthMessage(const QString& payload);

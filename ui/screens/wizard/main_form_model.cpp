@@ -20,8 +20,11 @@ QString failureText(const AppLocalizations& texts, const DriveAddFailed& failed,
     return texts.driveAddConnectFailed() + " " + mountFailureText(texts, failure, type);
   }
   if (failed.kind == schema) return texts.driveAddSchemaFailed();
-  if (failed.kind == oauth) return texts.driveAddOauthFailed();
+  if (failed.kind == oauth) {
+    return (texts.driveAddOauthFailed() + " " + failed.message.value_or("")).trimmed();
+  }
   if (failed.kind == proxyAuth) return texts.proxyAuthReenterPassword();
+  if (failed.kind == otherAccount) return texts.driveEditOtherAccount();
   return texts.driveAddConnectFailed();
 }
 
@@ -32,7 +35,7 @@ MainFormModel::MainFormModel(DriveAddController& run, Drives& drives) : run_(run
   qRegisterMetaType<StorageView>();
   run.follow(this, &MainFormModel::refresh);
   drives.controller.watch(this, &MainFormModel::refresh);
-  drives.errors.watch(this, &MainFormModel::refresh);
+  drives.refusedSignIns.watch(this, &MainFormModel::refresh);
   connect(&drives.needs.l10n, &LocalizationScope::changed, this, &MainFormModel::refresh);
   spawn(findOffers());
 }

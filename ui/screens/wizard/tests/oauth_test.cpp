@@ -130,6 +130,8 @@ TEST_F(OAuth, EveryFailureEndsTheWait) {
   provider_.Deny(true);
   visit(connect().toStdString());
   expect_failure("인증이 거절되었습니다");
+  visit(redirectOf(connect()) + "/?error=invalid_client&error_description=Wrong+secret.");
+  ui().waitText("driveAdd.error", "Could not finish signing in. Please try again. Wrong secret.");
   visit(redirectOf(connect()) + "/?code=planted");
   expect_failure("토큰 교환에 실패했습니다 (4");
   desktop_.opens = false;
@@ -368,6 +370,14 @@ TEST_F(OAuth, AMountedDriveWhoseSignInHasEndedTakesANewOne) {
   ui().wait(rowKeyOf("Box") + ".error");
   WriteFile(path + "/new", "text");
   edit("Box");
+  box_.SetUser("8");  // Of the same name.
+  signIn();
+  submit();
+  ui().waitText(
+      "driveAdd.error",
+      "This is another account. Sign in with the drive's own, or unmount the drive first.");
+  picture("oauth-other-account");
+  box_.SetUser("7");
   signIn();
   save();
   ui().waitUntil("the upload", [&] {
