@@ -117,6 +117,9 @@ JsonObject DriveAddController::buildEditInfo() const {
   std::erase_if(inputs.values.auth,
                 [](const auto& entry) { return entry.second == FormValue(QString()); });
   inputs.deviceId = textOrEmpty(stored, "device_id");
+  const Drive& edited = *state().editingDrive;
+  inputs.isMounted =
+      needs_.drives.controller.find(edited.id).value_or(edited).state != DriveState::disconnected;
   inputs.connectInfo = newSignIn() ? newSignIn() : originOAuth(stored);
   inputs.protocolInfo =
       protocolInfoForSave(newSignIn(), memberOf(stored, "protocol_info"), session_.protocolInfo);

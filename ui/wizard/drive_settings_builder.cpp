@@ -41,6 +41,23 @@ FormValues withoutUnsaved(FormValues auth, const ProtocolForm& form) {
   return auth;
 }
 
+JsonObject signInNodes(const DriveRecordInputs& inputs) {
+  const FormValues& typed = inputs.values.auth;
+  if (!inputs.authForm) return protocolValueNodes(typed);
+  const FormValues saved = withoutUnsaved(typed, *inputs.authForm);
+  JsonObject nodes = protocolValueNodes(saved);
+  const JsonObject all =
+      inputs.isMounted ? protocolValueNodes(typed) : JsonObject::GetEmptyObject();
+  for (const std::string& key : all.GetKeys()) {
+    const QString name = QString::fromStdString(key);
+    if (valueAt(saved, name) == valueAt(typed, name)) continue;
+    JsonObject node = all[key];
+    node.Insert("will_delete", true);
+    nodes.Insert(key.c_str(), node);
+  }
+  return nodes;
+}
+
 JsonObject buildConnectInfo(const DriveRecordInputs& inputs) {
   const DriveFormValues& values = inputs.values;
   JsonObject info;
@@ -49,9 +66,7 @@ JsonObject buildConnectInfo(const DriveRecordInputs& inputs) {
   } else if (inputs.connectInfo) {
     info = *inputs.connectInfo;
   } else {
-    const auto& form = inputs.authForm;
-    info.Insert("values",
-                protocolValueNodes(form ? withoutUnsaved(values.auth, *form) : values.auth));
+    info.Insert("values", signInNodes(inputs));
   }
   const QString type = values.type.value_or("");
   if (isRcloneBackend(type)) info.Insert("storage_type", type.toStdString());

@@ -15,9 +15,11 @@ struct DriveRecordInputs {
   std::optional<JsonObject> connectInfo;  // Of a sign-in in the browser.
   JsonObject protocolInfo = JsonObject::GetEmptyObject();
   std::optional<QString> userInfo;
+  bool isMounted = false;
 };
 
-// It holds no password and no token that the user did not want saved.
+// It holds no password and no token that the user did not want saved, but for a mounted drive's:
+// marked "will_delete", they reach that mount and no store.
 JsonObject buildDriveInfo(const DriveRecordInputs& inputs);
 DriveFormValues parseDriveInfo(const JsonObject& record);
 

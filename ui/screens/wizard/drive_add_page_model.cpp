@@ -10,10 +10,14 @@
 namespace ui {
 namespace {
 
-QStringList passwordKeys(const ProtocolForm& form) {
+// What a mounted drive takes anew: what proves who the user is, and an account that nobody keeps.
+// With another address it would go on with the old.
+QStringList keysWhileMounted(const ProtocolForm& form, const JsonObject& record) {
+  const bool is_unsaved = needsPasswordToConnect(record);
   QStringList keys;
   for (const ProtocolField& field : form.fields()) {
-    if (field.property == "password") keys << field.key;
+    const bool is_proof = field.type == ControlType::password || field.type == ControlType::browse;
+    if (is_proof || (is_unsaved && field.isCredential())) keys << field.key;
   }
   return keys;
 }
@@ -73,8 +77,7 @@ std::unique_ptr<DynamicForm> DriveAddPageModel::makeForm(DriveAddView view) {
   };
   const Drives::Needs& needs = wizard_.drives.needs;
   DynamicForm::Needs of_form{form, report, needs.l10n, needs.desktop, shown_->isTeamMember()};
-  // Whatever else changes, the mount would go on with the old.
-  if (auth && main_.isMounted()) of_form.editableKeys = passwordKeys(*form);
+  if (auth && main_.isMounted()) of_form.editableKeys = keysWhileMounted(*form, shown_->originInfo);
   return std::make_unique<DynamicForm>(of_form,
                                        auth ? shown_->values.auth : shown_->values.options);
 }

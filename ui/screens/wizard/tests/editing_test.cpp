@@ -17,6 +17,11 @@ class Editing : public WizardTest {
     return JsonObject(storage_.Drive().sign_in).TextAt("values/url/value").c_str();
   }
 
+  void changePassword(const std::string& word) {
+    Shell("echo \"peer:$(openssl passwd -apr1 " + word + ")\" > '" +
+          (storage_.folder() / "../../state/basic").native() + "'");
+  }
+
   ApacheStorage storage_;
 };
 
@@ -72,12 +77,8 @@ TEST_F(Editing, ANewPasswordLetsAMountedDrivesFilesGo) {
   system_.agent.AddDrive(token(), StorageRecord("Work", storage_.Drive()));
   const std::string file = mount("Work") + "/plan.txt";
   upload(file, "first");
-  const std::string accounts = storage_.folder() / "../../state/basic";
-  const auto change_password = [&](const std::string& word) {
-    Shell("echo \"peer:$(openssl passwd -apr1 " + word + ")\" > '" + accounts + "'");
-  };
   for (const std::string word : {"second", "third"}) {
-    change_password(word);
+    changePassword(word);
     WriteFile(file, word);
     ui().wait(rowKeyOf("Work") + ".error");
     edit("Work");
@@ -92,6 +93,55 @@ TEST_F(Editing, ANewPasswordLetsAMountedDrivesFilesGo) {
                    [&] { return ReadWholeFile(storage_.folder() / "plan.txt") == word; });
     ui().waitGone(rowKeyOf("Work") + ".error");
   }
+}
+
+TEST_F(Editing, AMountedDriveTakesANewPasswordThatNobodyKeeps) {
+  JsonObject record = StorageRecord("Work", storage_.Drive());
+  record["connect_info"]["values"].Insert("saveuserpassword", JsonOf({{"value", false}}));
+  for (const char* key : {"user", "password"}) record["connect_info"]["values"].Remove(key);
+  system_.agent.AddDrive(token(), record);
+  ui().click(rowKeyOf("Work") + ".action.connect");
+  ui().type(field("user"), kServerUser);
+  ui().type(field("password"), kServerPassword);
+  ui().click("drives.credentials.ok");
+  ui().waitText(rowKeyOf("Work") + ".status", "Mounted");
+  const std::string file = MountPathOf("Work") + "/plan.txt";
+  changePassword("another");
+  WriteFile(file, "text");
+  ui().wait(rowKeyOf("Work") + ".error");
+  edit("Work");
+  press("driveAdd.connect");
+  ui().type(field("user"), kServerUser);
+  ui().type(field("password"), "another");
+  submit();
+  awaitConnected();
+  save();
+  ui().waitUntil("the upload",
+                 [&] { return ReadWholeFile(storage_.folder() / "plan.txt") == "text"; });
+  EXPECT_THAT(recordOf("Work").ToText(), Not(HasSubstr("another")));
+}
+
+TEST_F(Editing, AMountedDriveTakesANewKey) {
+  Server ssh(ServerKind::kOpenSsh);
+  const std::string key = ssh.state() / "id";
+  const JsonObject sign_in =
+      JsonOf({{"url", ssh.Url("sftp") + "/"}, {"user", kServerUser}, {"key_file", key}});
+  system_.agent.AddDrive(
+      token(), StorageRecord("Work", {.type = "sftp", .sign_in = FormValues(sign_in.ToText())}));
+  const std::string path = mount("Work");
+  std::filesystem::remove(key + ".pub");  // From now on it takes only the other.
+  ssh.Restart();
+  WriteFile(path + "/plan.txt", "text");
+  ui().wait(rowKeyOf("Work") + ".error");
+  edit("Work");
+  press("driveAdd.connect");
+  EXPECT_FALSE(ui().enabled(field("user")));
+  ui().type(field("key_file"), (key + "_locked").c_str());
+  ui().type(field("passphrase"), kSshKeyPassphrase);
+  submit();
+  awaitConnected();
+  save();
+  ui().waitUntil("the upload", [&] { return ReadWholeFile(ssh.folder() / "plan.txt") == "text"; });
 }
 
 TEST_F(Editing, AnUnsavedPasswordIsAskedForAndIsInNoFile) {
