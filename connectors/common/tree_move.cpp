@@ -84,8 +84,13 @@ AERROR MoveTree(const ObjectStore& store, const std::string& from_prefix,
   if (to_prefix.starts_with(from_prefix)) return AERROR::INVALID_PARAMETER;
   return EmptyTree(store, from_prefix, [&](const StoredObject& object) {
     const std::string target = to_prefix + object.path.substr(from_prefix.size());
-    const AERROR result =
-        object.marker ? store.copy(object, target) : MoveObject(store, object, target);
+    const auto move = [&] {
+      return object.marker ? store.copy(object, target) : MoveObject(store, object, target);
+    };
+    AERROR result = move();
+    // Among so many requests one may well lose its line, and the folder would stay in two halves.
+    // What has been done by then is recognised.
+    if (result == AERROR::FAILED || result == AERROR::TIMEDOUT) result = move();
     if (result != AERROR::FILE_NOT_FOUND) return result;
     // "Not found" may as well mean the target's container.
     return store.look_up(object) == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : AERROR::FAILED;

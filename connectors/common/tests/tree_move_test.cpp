@@ -57,6 +57,16 @@ TEST_F(TreeMoveTest, TakesWhatWasListedAndNothingElse) {
   EXPECT_THAT(objects_, ElementsAre("c/a/late", "c/ab"));
 }
 
+TEST_F(TreeMoveTest, AnAnswerThatIsLostLeavesNoFolderInTwoHalves) {
+  std::set<std::string> copied;
+  store_.copy = [&, copy = store_.copy](const StoredObject& source, const std::string& target) {
+    const AERROR result = copy(source, target);
+    return copied.insert(target).second ? AERROR::FAILED : result;
+  };
+  EXPECT_EQ(MoveTree(store_, "c/a/", "c/z/"), AERROR::SUCCESS);
+  EXPECT_THAT(objects_, ElementsAre("c/ab", "c/z/", "c/z//odd", "c/z/f", "c/z/sub/"));
+}
+
 TEST_F(TreeMoveTest, WhatCannotWorkChangesNothing) {
   const auto before = objects_;
   EXPECT_EQ(MoveTree(store_, "c/a/", "c/a/"), AERROR::SUCCESS);

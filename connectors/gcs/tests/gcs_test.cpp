@@ -153,7 +153,7 @@ TEST_F(GcsTest, AFolderMovesWholeOrSaysThatItDidNot) {
   EXPECT_EQ(drive().Move(&folder, bucket_, bucket_, "e"), AERROR::FAILED);
   EXPECT_EQ(Objects(), names);
 
-  service().Script({"POST", "/rewriteTo/", 3}, Fault::Status(400));
+  service().Script({"POST", "/rewriteTo/", 3, 2}, Fault::Status(400));
   EXPECT_EQ(drive().Move(&folder, bucket_, bucket_, "e"), AERROR::FAILED);
   service().Script({"DELETE"}, Fault::Before([&] { PutObjects({"d/late"}); }));
   ASSERT_EQ(drive().Move(&folder, bucket_, bucket_, "e"), AERROR::SUCCESS);
