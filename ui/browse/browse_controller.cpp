@@ -192,6 +192,7 @@ Task<> BrowseController::list(int generation, BrowserState start, Completer<> do
       state.loaded += count;
     });
   };
+  std::exception_ptr error;
   try {
     const FolderListing listing =
         co_await repository_.listChunked(start.driveGuid, start.path, on_entries);
@@ -204,15 +205,23 @@ Task<> BrowseController::list(int generation, BrowserState start, Completer<> do
       });
     }
   } catch (...) {
-    if (generation == load_generation_) {
-      // Half a listing is not shown as the folder.
-      BrowserState base = value();
-      base.entries = browseMergeChunk({}, start.entries, base);
-      base.selectedPaths.keepOnly(base.entries);
-      base.loaded = 0;
-      arrived_.clear();
-      publishError(std::current_exception(), std::move(base));
-    }
+    error = std::current_exception();
+  }
+  const auto failure = errorAs<FileListException>(error);
+  if (generation == load_generation_ && failure && failure->kind == FileListErrorKind::unknown) {
+    // A new session tells more of a server that is down than a listing in the old one.
+    sessions_.release(start.driveGuid);
+    const std::exception_ptr reason = co_await errorOf(repository_.hold(start.driveGuid));
+    if (reason) error = reason;
+  }
+  if (error && generation == load_generation_) {
+    // Half a listing is not shown as the folder.
+    BrowserState base = value();
+    base.entries = browseMergeChunk({}, start.entries, base);
+    base.selectedPaths.keepOnly(base.entries);
+    base.loaded = 0;
+    arrived_.clear();
+    publishError(error, std::move(base));
   }
   done.complete();
 }

@@ -285,6 +285,18 @@ TEST_F(BrowserTest, ADriveThatCannotBeOpenedSaysWhy) {
   EXPECT_FALSE(browser_->actions().state().folderReady);
 }
 
+TEST_F(BrowserTest, AServerThatHasGoneIsNamedAsTheReasonInASubfolderToo) {
+  const Remote remote(Remote::Kind::kWebDav);
+  addDrive("Work", remote.storage->Drive());
+  writeTree(remote.root, {{"folder/a", "x"}});
+  open("Work");
+  remote.storage->Stop();
+  await(browser_->controller.enterFolder(entry("folder")));
+  const auto failure = errorAs<FileListException>(shown().error);
+  EXPECT_TRUE(failure && failure->kind == FileListErrorKind::network);
+  remote.storage->Start();
+}
+
 TEST_F(LocalDrive, ADriveWhoseListingFailedIsListedAnewWhenItIsPickedAgain) {
   writeTree(remote_.root, {{"a", "x"}});
   fs::rename(remote_.root, remote_.root + " away");

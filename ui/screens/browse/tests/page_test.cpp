@@ -287,7 +287,7 @@ TEST_F(WebDavPage, AServerThatGoesLeavesTheListingUnderABanner) {
   remote_.storage->Stop();
   ui_.click("browse.toolbar.refresh");
   ui_.wait("browse.errorBanner");
-  EXPECT_TRUE(ui_.text("browse.errorBanner").contains("Could not read this folder."));
+  EXPECT_TRUE(ui_.text("browse.errorBanner").contains("Cannot reach the server"));
   EXPECT_FALSE(ui_.text("browse.errorBanner").contains("GetFileList"));
   EXPECT_THAT(rows(), ElementsAre("docs", "a.txt"));
   EXPECT_FALSE(ui_.enabled("browse.toolbar.upload"));
