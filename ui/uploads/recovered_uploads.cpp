@@ -39,13 +39,6 @@ std::vector<JsonObject> lines(const std::string& journal) {
   return lines;
 }
 
-// Empty unless the line tells of a kept copy.
-QString keyOfKept(const fs::path& drive, const JsonObject& line) {
-  return textOrEmpty(line, "event") == "kept"
-             ? QString::fromStdString(drive.filename()) + textOrEmpty(line, "path")
-             : QString();
-}
-
 }  // namespace
 
 QString resolveRecoveredUploadsRoot() {
@@ -54,7 +47,6 @@ QString resolveRecoveredUploadsRoot() {
 
 std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root) {
   RecoveredUploads found;
-  QStringList kept;
   for (const fs::path& drive : subfolders(root.toStdString())) {
     for (const fs::path& batch : subfolders(drive)) {
       std::error_code unknown;
@@ -65,7 +57,6 @@ std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root) {
       for (const JsonObject& line : lines(*journal)) {
         const QString event = textOrEmpty(line, "event"), server = textOrEmpty(line, "server");
         found.kept += event == "kept";
-        if (event == "kept") kept << keyOfKept(drive, line);
         const bool damaged = textOrEmpty(line, "reason") == "damaged";
         found.notKept += event == "not_kept" && !damaged;
         found.damaged += event == "not_kept" && damaged;
@@ -75,7 +66,6 @@ std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root) {
     }
   }
   if (found.kept + found.notKept + found.damaged == 0) return std::nullopt;
-  found.copies = findRecoveredUploads(root, kept);
   return found;
 }
 
@@ -137,16 +127,32 @@ QHash<QString, QString> findRecoveredUploads(const QString& root, const QStringL
   return copies;
 }
 
-QHash<QString, QString> findAllRecoveredUploads(const QString& root) {
+QHash<QString, QString> listRecoveredUploads(const QString& root) {
+  struct Copy {
+    QString key, keyInBatch, path;
+  };
+  std::vector<Copy> found;
   QStringList keys;
   for (const fs::path& drive : subfolders(root.toStdString())) {
+    const QString label = QString::fromStdString(drive.filename());
     for (const fs::path& batch : subfolders(drive)) {
       for (const JsonObject& line : lines(ReadWholeFile(batch / kJournal).value_or(""))) {
-        if (const QString key = keyOfKept(drive, line); !key.isEmpty()) keys << key;
+        const QString file = textOrEmpty(line, "file");
+        const fs::path copy = batch / file.toStdString();
+        std::error_code missing;
+        if (textOrEmpty(line, "event") != "kept" || !fs::is_regular_file(copy, missing)) continue;
+        keys << label + textOrEmpty(line, "path");
+        found.push_back({keys.last(),
+                         label + '/' + QString::fromStdString(batch.filename()) + '/' + file,
+                         QString::fromStdString(copy)});
       }
     }
   }
-  return findRecoveredUploads(root, keys);
+  QHash<QString, QString> copies = findRecoveredUploads(root, keys);
+  for (const Copy& copy : found) {
+    if (copies.value(copy.key) != copy.path) copies[copy.keyInBatch] = copy.path;
+  }
+  return copies;
 }
 
 }  // namespace ui

@@ -26,7 +26,6 @@ struct RecoveredUploads {
   int notKept = 0;
   int damaged = 0;  // There is a copy, but a power cut may have taken content.
   int serverCut = 0;
-  QHash<QString, QString> copies;  // Of the kept ones, as findRecoveredUploads tells them.
 };
 
 // The batches of which the user has not been told. Nothing unless they have a file, kept or not.
@@ -41,7 +40,7 @@ void markRecoveredUploadsSeen(const RecoveredUploads& scanned);
 // The newest kept copies of the uploads with these keys, by key.
 QHash<QString, QString> findRecoveredUploads(const QString& root, const QStringList& keys);
 
-// The same for all that lie there.
-QHash<QString, QString> findAllRecoveredUploads(const QString& root);
+// All kept copies that are still there. An older one of the same file has its batch in its key.
+QHash<QString, QString> listRecoveredUploads(const QString& root);
 
 }  // namespace ui

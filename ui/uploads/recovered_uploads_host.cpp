@@ -70,22 +70,20 @@ Task<> RecoveredUploadsHost::checkOnce() {
   const QStringList places = co_await runOnWorker(std::move(list));
   if (!alive) co_return;
   watch(places);
-  if (needs_.signedIn.state() && !std::exchange(listed_, true)) {
-    auto find = [root = needs_.root] { return findAllRecoveredUploads(root); };
-    const QHash<QString, QString> copies = co_await runOnWorker(std::move(find));
-    if (!alive) co_return;
-    needs_.showKept(copies);
-  }
+  auto find = [root = needs_.root] { return listRecoveredUploads(root); };
+  const QHash<QString, QString> copies = co_await runOnWorker(std::move(find));
+  if (!alive) co_return;
   auto scan = [root = needs_.root] { return scanRecoveredUploads(root); };
   const std::optional<RecoveredUploads> found = co_await runOnWorker(std::move(scan));
   if (!alive || again_) co_return;  // A drive keeps more at this moment: one dialog for all.
-  if (found && needs_.signedIn.state()) tell(*found);
+  if (!needs_.signedIn.state()) co_return;
+  needs_.showKept(copies);
+  if (found) tell(*found);
 }
 
 void RecoveredUploadsHost::tell(const RecoveredUploads& found) {
   if (found == told_) return;  // Also where the folder could not be marked.
   told_ = found;
-  needs_.showKept(found.copies);
   const Alert alert = alertFor(needs_.l10n.texts(), found);
   if (dialog_) return dialog_->setAlert(alert);
   TsLog::m("app", QString("보관 폴더: kept=%1 not_kept=%2 damaged=%3 server_cut=%4 batches=%5")

@@ -1,7 +1,7 @@
 // Tells the user, once for each batch, that files were kept in the recovery folder or were lost. It
 // looks when it is made, when the window comes to the front, and whenever that folder changes: no
 // event of the service tells when a drive has kept its last file, and a drive may outlast it. The
-// list of uploads begins with all that still lies there, told or not.
+// list of uploads gets all that lies there, told or not.
 #pragma once
 
 #include <QFileSystemWatcher>
@@ -24,7 +24,7 @@ class RecoveredUploadsHost : public QObject {
     const StateHolder<bool>& windowActive;
     const Observable& recheck;
     const StateHolder<bool>& signedIn;
-    std::function<void(const QHash<QString, QString>& copies)> showKept;  // In the list of uploads.
+    std::function<void(const QHash<QString, QString>& copies)> showKept;  // All of them.
   };
   explicit RecoveredUploadsHost(Needs needs);
 
@@ -37,7 +37,6 @@ class RecoveredUploadsHost : public QObject {
   Task<> awaitAnswer();
 
   const Needs needs_;
-  bool listed_ = false;
   bool running_ = false;
   bool again_ = false;
   QFileSystemWatcher watcher_;

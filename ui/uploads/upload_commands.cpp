@@ -163,16 +163,25 @@ Task<> UploadsController::findUnsent(std::vector<Job> unsent) {
 }
 
 void UploadsController::showRecovered(const RecoveredCopies& copies) {
-  for (auto copy = copies.begin(); copy != copies.end(); ++copy) {
+  const RecoveredCopies before = std::exchange(recovered_, {});
+  for (auto copy = before.begin(); copy != before.end(); ++copy) {
     const UploadItemPtr shown = live_.find(copy.key());
-    if (!shown) {
-      showKept({.originPath = copy.key(),
-                .path = copy.key(),
-                .driveLabel = copy.key().section('/', 0, 0)},
+    const bool is_gone = copies.value(copy.key()) != copy.value();
+    if (is_gone && shown && shown->recoveredPath == copy.value()) remove(copy.key());
+  }
+  for (auto copy = copies.begin(); copy != copies.end(); ++copy) {
+    const QString& key = copy.key();
+    const UploadItemPtr shown = live_.find(key);
+    const bool is_known = before.value(key) == copy.value();
+    if (!is_known && !shown) {
+      showKept({.originPath = key, .path = key, .driveLabel = key.section('/', 0, 0)},
                copy.value());
-    } else if (shown->isFailed() && isKnownUnmounted(*shown)) {
+    } else if (!is_known && shown->isFailed() && isKnownUnmounted(*shown)) {
       showKept(*shown, copy.value());
+    } else if (!is_known) {
+      continue;  // Its drive still has it.
     }
+    recovered_[key] = copy.value();
   }
   publishSoon();
 }

@@ -44,8 +44,8 @@ Task<UploadCancelChoice> confirmCancelUpload(Dialogs& dialogs, const AppLocaliza
 }
 
 Task<UploadCancelChoice> confirmCancelUpload(Dialogs& dialogs, const AppLocalizations& texts,
-                                             const UploadItem& item) {
-  Alert alert(kCancelDialog, texts.uploadsCancelOneTitle(uploadFileName(item.path)));
+                                             const UploadItem& item, const QString& name) {
+  Alert alert(kCancelDialog, texts.uploadsCancelOneTitle(name));
   if (item.recovery == UploadRecovery::kept) {
     alert.withBox(texts.uploadsRowRecoveredKept())
         .withFilled(kOpenRecovered, texts.recoveredUploadsOpen());

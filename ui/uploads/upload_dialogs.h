@@ -16,7 +16,7 @@ enum class UploadCancelChoice { dismissed, confirmed, saveInstead, openRecovered
 Task<UploadCancelChoice> confirmCancelUpload(Dialogs& dialogs, const AppLocalizations& texts,
                                              int count, int unsaved);
 Task<UploadCancelChoice> confirmCancelUpload(Dialogs& dialogs, const AppLocalizations& texts,
-                                             const UploadItem& item);
+                                             const UploadItem& item, const QString& name);
 
 Task<bool> confirmSpoolDelete(Dialogs& dialogs, const AppLocalizations& texts,
                               const SpoolEntry& entry);

@@ -44,6 +44,22 @@ void addSection(Rows& rows, UploadStatus status, const char* name, const Uploads
   }
 }
 
+QString pathOnDrive(const UploadRowItem& row) {
+  return row.fromBrowser ? row.item->path : row.item->originPath.section('/', 1);
+}
+
+void nameItems(Rows& rows) {
+  QHash<std::pair<QString, QString>, int> counts;
+  for (UploadRowItem& row : rows) {
+    if (!row.item) continue;
+    row.name = uploadFileName(row.item->path);
+    ++counts[{row.item->driveLabel, row.name}];
+  }
+  for (UploadRowItem& row : rows) {
+    if (row.item && counts[{row.item->driveLabel, row.name}] > 1) row.name = pathOnDrive(row);
+  }
+}
+
 }  // namespace
 
 UploadItem browseTransferToUploadItem(const BrowseTransfer& transfer) {
@@ -97,6 +113,7 @@ Rows buildUploadRows(const UploadsState& uploads, const BrowseTransferRows& brow
   }
   for (const UploadItemPtr& item : browser.finishedDownloadRows)
     rows.push_back(rowOf(Kind::downloaded, item, true));
+  nameItems(rows);
   return rows;
 }
 

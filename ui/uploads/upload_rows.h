@@ -44,6 +44,7 @@ struct UploadRowItem {
   bool expanded = false;
   bool warns = false;  // Of the note: there is content that cancelling would lose.
   UploadItemPtr item;
+  QString name;  // Of the item. With its path where another one of the drive has the same.
   bool fromBrowser = false;
   std::shared_ptr<const SpoolEntry> spooled;
 };

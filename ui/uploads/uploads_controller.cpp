@@ -21,6 +21,7 @@ UploadsController::UploadsController(Needs needs) : needs_(std::move(needs)) {
 
 void UploadsController::reset() {
   ++generation_;
+  recovered_.clear();
   live_ = {};
   places_.clear();
   ordered_.clear();

@@ -39,6 +39,7 @@ class UploadsController : public StateHolder<UploadsState> {
   // drive could not be mounted again, the agent sends one.
   void endMount(const JsonObject& event);
   // Lists what lies in the recovery folder, but for files that a mounted drive is sending anew.
+  // `copies` are all that there are. Those that the user has taken off the list stay off.
   void showRecovered(const RecoveredCopies& copies);
 
   void toggleSelected(const QString& key);
@@ -105,7 +106,8 @@ class UploadsController : public StateHolder<UploadsState> {
   void change(const Job& job, const std::function<void(UploadItem&)>& edit);
 
   const Needs needs_;
-  UploadsState live_;  // Its `items` stay empty.
+  RecoveredCopies recovered_;  // As last listed.
+  UploadsState live_;          // Its `items` stay empty.
   QHash<QString, Place> places_;
   std::map<qint64, UploadItemPtr> ordered_;
   UploadsState::Items shown_finished_;  // They are gone from the next publication.

@@ -82,7 +82,7 @@ UploadEntryView uploadView(const AppLocalizations& texts, const UploadRowItem& r
       .selectable = item.isFailed() && !row.fromBrowser,
       .icon = "insert_drive_file",
       .iconTone = tone::kMuted,
-      .title = {.text = uploadFileName(item.path), .tooltip = item.path},
+      .title = {.text = row.name, .tooltip = item.path},
       .driveLabel = item.driveLabel,
       .progress = item.status == UploadStatus::uploading ? uploadProgress(item) : -1};
   if (!item.savedPath.isEmpty()) view.savedTooltip = texts.uploadsSavedTooltip(item.savedPath);

@@ -85,15 +85,16 @@ void UploadsPageModel::press(const QString& rowKey, const QString& action) {
   } else if (row.fromBrowser) {
     pressOnTransfer(*row.item, action);
   } else if (row.item) {
-    pressOnUpload(row.item, action);
+    pressOnUpload(row, action);
   }
 }
 
-void UploadsPageModel::pressOnUpload(UploadItemPtr item, const QString& action) {
+void UploadsPageModel::pressOnUpload(const UploadRowItem& row, const QString& action) {
+  const UploadItemPtr item = row.item;
   if (action == "check") needs_.uploads.toggleSelected(item->originPath);
   if (action == "retry") spawn(needs_.uploads.retry({item->originPath}));
   if (action == "save") spawn(saveOne(item));
-  if (action == "cancel") spawn(cancelOne(item));
+  if (action == "cancel") spawn(cancelOne(item, row.name));
   if (action == "openRecovered") openRecovered(*item);
 }
 
@@ -152,11 +153,11 @@ Task<> UploadsPageModel::saveManyFlow(QStringList keys) {
   spawn(needs_.uploads.saveToFolder(folder, keys));
 }
 
-Task<> UploadsPageModel::cancelOne(UploadItemPtr item) {
+Task<> UploadsPageModel::cancelOne(UploadItemPtr item, QString name) {
   const qint64 asked_about = needs_.uploads.state().lastArrival;
   const QPointer alive(this);
   const UploadCancelChoice choice =
-      co_await confirmCancelUpload(needs_.dialogs, needs_.l10n.texts(), *item);
+      co_await confirmCancelUpload(needs_.dialogs, needs_.l10n.texts(), *item, name);
   if (!alive) co_return;
   if (choice == UploadCancelChoice::confirmed)
     spawn(needs_.uploads.cancel(QStringList(item->originPath), asked_about));

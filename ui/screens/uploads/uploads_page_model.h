@@ -86,11 +86,11 @@ class UploadsPageModel : public QObject {
 
   void rebuild();
   void reword();
-  void pressOnUpload(UploadItemPtr item, const QString& action);
+  void pressOnUpload(const UploadRowItem& row, const QString& action);
   void pressOnTransfer(const UploadItem& item, const QString& action);
   Task<> pressOnSpool(SpoolEntry entry, QString action);
   Task<> saveOne(UploadItemPtr item);
-  Task<> cancelOne(UploadItemPtr item);
+  Task<> cancelOne(UploadItemPtr item, QString name);
   Task<> saveManyFlow(QStringList keys);
   Task<> cancelManyFlow(QStringList keys);
   void openRecovered(const UploadItem& item);

@@ -184,15 +184,21 @@ TEST_F(Uploads, AllThatAnUnmountHasKeptIsListedUntilItIsSentAnew) {
   service_.send(JsonOf({{"method", "disconnected"}, {"drive", UploadEvents::kMount}}));
   settle();
   mounted_ = false;
-  uploads_.showRecovered({{"Work/kept late", "/kept/late"}, {"Work/never seen", "/kept/seen"}});
+  UploadsController::RecoveredCopies copies = {{"Work/under way", "/kept/under way"},
+                                               {"Work/kept late", "/kept/late"},
+                                               {"Work/never seen", "/kept/seen"},
+                                               {"Work/copied back", "/kept/back"}};
+  uploads_.showRecovered(copies);
+  copies.remove("Work/copied back");
+  uploads_.showRecovered(copies);
   tick();
   EXPECT_EQ(uploads_.state().failed().size(), 3u);
   EXPECT_EQ(itemNamed("under way").recoveredPath, "/kept/under way");
 
   mounted_ = true;
   service_.begin("kept late");
-  uploads_.showRecovered({{"Work/kept late", "/kept/late"}});
   await(uploads_.cancel({"Work/kept late", "Work/never seen"}));
+  uploads_.showRecovered(copies);
   tick();
   EXPECT_EQ(itemNamed("kept late").status, UploadStatus::waiting);
   EXPECT_EQ(uploads_.state().items.size(), 2u);

@@ -72,15 +72,16 @@ TEST_F(Recovered, ABatchIsToldOnceAndNotesAboutTheServerAloneAreNot) {
   EXPECT_TRUE(RunUntil([&] { return !scanRecoveredUploads(root()); }));
 }
 
-TEST_F(Recovered, WhatWasToldEarlierIsStillListed) {
-  for (const char* batch : {"1", "2", "3"}) keep(batch, std::string("from ") + batch);
-  for (const char* batch : {"1", "2", "3"})
-    WriteFile(root_ / ("Work/" + std::string(batch) + "/.seen"), "");
-  std::filesystem::remove(root_ / "Work/3/from 3");  // Copied back.
+TEST_F(Recovered, EveryCopyThatIsStillThereIsListedAlsoWhenItWasToldOf) {
+  for (const std::string batch : {"1", "2", "3"}) {
+    keep(batch, "docs/a");
+    WriteFile(root_ / ("Work/" + batch + "/.seen"), "");
+  }
+  std::filesystem::remove(root_ / "Work/3/docs/a");  // Copied back.
   show();
   EXPECT_TRUE(RunUntil([&] { return !listed_.isEmpty(); }));
-  EXPECT_EQ(listed_, (QHash<QString, QString>{{"Work/from 1", root() + "/Work/1/from 1"},
-                                              {"Work/from 2", root() + "/Work/2/from 2"}}));
+  EXPECT_EQ(listed_, (QHash<QString, QString>{{"Work/docs/a", root() + "/Work/2/docs/a"},
+                                              {"Work/1/docs/a", root() + "/Work/1/docs/a"}}));
   EXPECT_FALSE(dialogs_.topAlert());
 }
 

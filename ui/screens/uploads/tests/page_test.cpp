@@ -242,6 +242,16 @@ TEST_F(UploadsPage, OfTenThousandRowsOnlyThoseInSightAreMade) {
   EXPECT_EQ(publications, 2);  // The clock stands.
 }
 
+TEST_F(UploadsPage, FilesOfOneNameAreToldApartByTheirFolders) {
+  Driver& ui = show();
+  for (const char* name : {"2025/report.odt", "2026/report.odt", "2026/other"}) service_.fail(name);
+  tick();
+  EXPECT_TRUE(ui.text("uploads.row.Work/2025/report.odt").contains("2025/report.odt"));
+  EXPECT_FALSE(ui.text("uploads.row.Work/2026/other").contains("2026/"));
+  ui.click("uploads.row.Work/2026/report.odt.cancel");
+  EXPECT_TRUE(ui.text("uploads.cancel.dialog").contains("2026/report.odt"));
+}
+
 TEST_F(UploadsPage, TheRecoveredDialogHasAParagraphForEachKindOfNewsAndOutlastsASignOut) {
   WriteFile(disk_ / "Work/1/kept.jsonl", R"({"event":"kept"}
 {"event":"not_kept"}
