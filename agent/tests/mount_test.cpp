@@ -112,6 +112,25 @@ TEST_F(Mounts, OneTimeValuesServeOneMountAndAreNotStored) {
   EXPECT_FALSE(agent.Record(token_, sftp).Find("connect_info/values/passphrase"));
 }
 
+TEST_F(Mounts, ANewPasswordReachesAMountThatCouldNotTakeItAtOnce) {
+  ApacheStorage storage;
+  JsonObject record = StorageRecord("Dav", storage.Drive());
+  const std::string id = agent.AddDrive(token_, record);
+  storage.Freeze();
+  auto slow = std::async(std::launch::async, [&] { return agent.Connect(token_, id); });
+  agent.AwaitState(token_, id, 1);
+  SetValue(record, "password", JsonObject(R"("second")"));
+  ASSERT_EQ(agent.EditDrive(token_, id, record), 0);
+  storage.Thaw();
+  ASSERT_EQ(slow.get(), 0);
+  agent.AwaitEvent(JsonOf({{"op", "item_updated"}, {"from", "agent"}, {"item_pk", id}}));
+  Shell("echo \"peer:$(openssl passwd -apr1 second)\" > '" +
+        (storage.folder() / "../../state/basic").native() + "'");
+  WriteFile(MountPathOf("Dav") + "/a.txt", "hello");
+  service.AwaitUpload(MountPathOf("Dav") + "/a.txt");
+  EXPECT_EQ(ReadFile(storage.folder() / "a.txt"), "hello");
+}
+
 TEST_F(Mounts, AKilledAgentKnowsItsAccountAtOnceAndAdoptsOnlyItsMounts) {
   const std::string id = AddFolder("Work"), other = AddFolder("Other");
   const std::string path = agent.Mount(token_, id);
