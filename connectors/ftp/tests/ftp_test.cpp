@@ -1,6 +1,7 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/fsuid.h>
 #include <sys/socket.h>
 #include <unistd.h>
 #include <utime.h>
@@ -18,6 +19,7 @@
 #include "common/text_result.h"
 #include "connectors/ftp/tests/ftp_storage.h"
 #include "connectors/tests/fake/socket_server.h"
+#include "platform/loopback.h"
 #include "tests/support/support.h"
 
 CONNECTOR_CONFORMANCE(FtpRow("ProFtpd", ServerKind::kProFtpd),
@@ -318,6 +320,18 @@ TEST_F(Ftp, NoPasswordGoesToAServerWithoutTlsOrWithAStrangeCertificate) {
   EXPECT_EQ(Count("PASS"), 0u);
   EXPECT_EQ(Connect(secure), AERROR::SUCCESS);
   EXPECT_EQ(Count("PASS"), 1u);
+}
+
+TEST_F(Ftp, NorToAnotherUserWhoHasTakenThePort) {
+  Serve();
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  storage_->Stop();
+  setfsuid(4711);
+  const platform::UniqueFd stranger = platform::ListenOnLoopback(storage_->server().port());
+  setfsuid(0);
+  ASSERT_TRUE(stranger);
+  EXPECT_EQ(Connect(), AERROR::SERVER_NOT_FOUND);
+  EXPECT_FALSE(platform::AcceptConnection(stranger.get()));
 }
 
 TEST_F(Ftp, EveryListingTellsTheSameWhateverTheServersZone) {
