@@ -125,6 +125,8 @@ class FileBase : public INotifier, public FileSystemOperation {
   void SetLocalCreated(bool created) { local_created_ = created; }
 
   bool StatTimesAreLocal() const { return server().has_true_times; }
+  // The time that programs see for a record's text. `local`, as StatTimesAreLocal() tells: the
+  // instant that the text names. Else its digits are a wall clock's, whatever zone it names.
   static time_t RFC3339ToStatTime(const std::string& text, bool local);
 
   // Tells the kernel side; nothing is thrown.

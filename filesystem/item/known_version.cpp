@@ -129,6 +129,13 @@ void KnownVersion::TakeContext(const _FS_FILE_V2& moved) {
   if (!server_.compares_versions || !IsOther(moved)) ctx = moved.ctx;
 }
 
+void KnownVersion::TakeOver(const _FS_FILE_EXT& replaced) {
+  ctx = replaced.ctx;
+  parents = replaced.parents;
+  server_size = 0;
+  server_mtime = replaced.server_mtime;
+}
+
 KnownVersion::News KnownVersion::TakeListedTime(const _FS_FILE_V2& listed) {
   if (!IsRounded(listed)) return News::kToTake;
   const bool same_time = std::exchange(listed_mtime, listed.mtime) == listed.mtime ||

@@ -60,6 +60,8 @@ class KnownVersion : public _FS_FILE_EXT {
   // is false, and the next upload is not to replace it.
   bool TakeMove(const _FS_FILE_V2& moved, bool keeps_times, bool modified);
   void TakeContext(const _FS_FILE_V2& moved);
+  // The next upload is to replace that item, none of whose bytes are this file's.
+  void TakeOver(const _FS_FILE_EXT& replaced);
   // In a listing. Its time alone may be no news, or leave to a look-up whether it is any.
   enum class News { kNone, kInDoubt, kToTake };
   News TakeListedTime(const _FS_FILE_V2& listed);

@@ -404,12 +404,7 @@ void NodeMove::DeleteSentCopy(const _FS_FILE_V2& copy) {
 // The next upload is then a new version of that item, and a delete or rename before it reaches it.
 void NodeMove::TakeOverReplacedItem() {
   const _FS_FILE_EXT target = replaced_->SnapshotData();
-  node_->EditData([&](_FS_FILE_EXT& data) {
-    data.ctx = target.ctx;
-    data.parents = target.parents;
-    data.server_size = 0;  // None of its bytes are this file's.
-    data.server_mtime = target.server_mtime;
-  });
+  node_->EditData([&](KnownVersion& known) { known.TakeOver(target); });
   node_->SetServerId(target.id);
   TS_LOG(MESSAGE, kLogFileSystem,
          "RENAME-REPLACE-SHADOWED path=%s id=%s -- renamed onto a server item without a server "

@@ -72,13 +72,13 @@ AERROR NodeMove::MoveOnServer() {
                                node_->IsModified() && node_->IsContentCached();
   if (result == AERROR::SUCCESS) {
     RestoreTimes(item);
-    const std::string told = item.mtime;
+    const _FS_FILE_V2 told = item;
     const bool is_time_due = node_->IsTimeChanged();
     if (is_time_due) item.atime = item.mtime = "";  // Those set here are still to go up.
     node_->UpdateAfterMove(item, ChangesFolder());
     // The move may have given the server's copy another, which must not pass for somebody's save.
-    if (is_time_due && !told.empty())
-      node_->EditData([&](_FS_FILE_EXT& data) { data.server_mtime = told; });
+    if (is_time_due)
+      node_->EditData([&](KnownVersion& known) { known.TakeTimes(told, /*modified=*/true); });
   } else if (upload_mends_it) {
     TS_LOG(DEBUG, kLogFileSystem,
            "%s: server MOVE failed (result=%d); source not on server and content re-uploads under "

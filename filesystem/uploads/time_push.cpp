@@ -151,12 +151,11 @@ void FileUpload::RunSetFileTimeJob() {
   const bool pushed = push();
 
   EditData([&](KnownVersion& data) {
-    const _FS_FILE_V2 current = data;
+    const bool changed_again = !SameTimes(data, sent);  // Then another job is queued.
     const bool is_same_version =
         data.server_size == known.server_size && data.server_mtime == known.server_mtime;
-    if (pushed && is_same_version) data.TakeTimes(item);
+    if (pushed && is_same_version) data.TakeTimes(item, /*modified=*/changed_again);
     if (pushed) ForgetExpectedTime();
-    if (SameTimes(current, sent)) return SetTimeUnchanged();
-    CopyTimes(current, data);  // Changed again meanwhile; another job is queued.
+    if (!changed_again) SetTimeUnchanged();
   });
 }
