@@ -54,7 +54,6 @@ bool NodeMove::MayReplaceOnServer() const {
   if (replaced_) {
     return !replaced_->IsFolder() && (ReplacesServerItem() || replaced_->HasEverBegunPut());
   }
-  if (replaces_unlisted_) return true;
   // What the upload of a deleted file leaves there is not deleted once a move is to replace it.
   PathOpChain& chain = PathOpChain::Instance();
   const std::string target = TargetPath();
@@ -94,7 +93,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   }
   SettleUpload(row);
 
-  Plan plan;
+  MovePlan plan;
   AERROR result = Decide(row, target, &plan);
   if (IsRequestInterrupted()) result = AERROR::CANCEL;
   if (result == AERROR::SUCCESS) result = CarryOut(plan, row, target);
@@ -125,54 +124,84 @@ void NodeMove::SettleReplaced(UploadRow& target) {
 }
 
 // Asks the server where it must. Neither file has another name or content when this fails.
-AERROR NodeMove::Decide(const UploadRow& row, const std::optional<UploadRow>& target, Plan* plan) {
-  was_new_ = !row.running && node_->IsNewToServer();
+AERROR NodeMove::Decide(const UploadRow& row, const std::optional<UploadRow>& target,
+                        MovePlan* plan) {
   node_->RefreshBeforeMove(ChangesFolder());
   FollowNewSpelling();
-  const std::optional<Route> route = ChooseRoute(row, target);
-  if (!route) return AERROR::SHARING_VIOLATION;
-  plan->route = *route;
-  plan->takes_over = route == Route::kUpload && ReplacesServerItem();
-  if (plan->takes_over && IsOnServer()) {
-    plan->sent_copy = AsLastReported(node_->SnapshotData());
-    plan->sent_copy->id = node_->BuildServerId();
-  }
-  const auto filter = node_->GetFSFilter();
-  plan->is_to_send = plan->takes_over || (node_->IsOfflineOnly() && filter &&
-                                          !filter->IsOfflineOnly(process_.c_str(), name_.c_str()));
-
-  if (const AERROR result = CheckUnseenTarget(plan->route)) return result;
-  // What has the name is written over, so it must be the very name, or there would be two.
-  if (ReplacesServerItem() && (plan->route == Route::kUpload || server_.rename_replaces)) {
-    name_ = replaced_->SnapshotFilename();
-    server_name_ = replaced_->ReadData(ServerName);
-  }
+  MoveFacts facts = GatherFacts(row, target);
+  if (const AERROR result = LookForUnseen(&facts)) return result;
+  const std::optional<MovePlan> decided = PlanMove(facts);
+  LogUploadsInTheWay(facts, decided);
+  if (!decided) return AERROR::SHARING_VIOLATION;
+  *plan = *decided;
   // A direct move looks when its turn has come.
   return plan->route == Route::kDirect ? AERROR::SUCCESS : CheckOthersWork(plan->route);
 }
 
+MoveFacts NodeMove::GatherFacts(const UploadRow& row, const std::optional<UploadRow>& target) {
+  using Replaced = MoveFacts::Replaced;
+  const auto filter = node_->GetFSFilter();
+  return {
+      .server = server_,
+      .is_on_server = IsOnServer(),
+      .is_uploading = row.running,
+      .has_queued_upload = node_->jobs().HasPendingUploadJob(),
+      .is_settled = !node_->IsModified() && !node_->IsOpenForWriting(),
+      .changes_folder = ChangesFolder(),
+      .becomes_local = node_->TakeSkipFileOperTempFile(),
+      .was_local = node_->IsOfflineOnly() && filter &&
+                   !filter->IsOfflineOnly(process_.c_str(), name_.c_str()),
+      .replaced = ReplacesServerItem() ? Replaced::kOnServer
+                  : replaced_          ? Replaced::kUnsent
+                                       : Replaced::kNone,
+      .replaced_is_uploading = target && target->running,
+      .replaced_is_to_stay = KeepsReplacedItem(),
+  };
+}
+
+void NodeMove::LogUploadsInTheWay(const MoveFacts& facts, const std::optional<MovePlan>& plan) {
+  if (facts.IsReplacedInTheWay()) {
+    TS_LOG(ERROR, kLogFileSystem,
+           "RENAME-REPLACE-REFUSED path=%s -- the target's first upload is still running past the "
+           "wait budget; nothing was changed, retry after it lands (tessara3#1334)",
+           replaced_->BuildPath('/').c_str());
+  }
+  if (!plan || !facts.is_uploading || plan->route == Route::kNone) return;
+  const char* const instead = ChangesFolder() ? "skipped, re-upload at the new location"
+                                              : "skipped, re-upload under the new name";
+  TS_LOG(WARNING, kLogFileSystem,
+         "%s: upload still in flight past the drain budget - server MOVE %s (%s -> %s/%s)",
+         Operation(), plan->route == Route::kDeferred ? "DEFERRED" : instead,
+         node_->BuildServerId().c_str(), folder_->BuildServerId().c_str(), name_.c_str());
+}
+
 // Up to Follow, which alone may fail, nothing is done that a failure would have to undo.
-AERROR NodeMove::CarryOut(const Plan& plan, const UploadRow& row,
+AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row,
                           const std::optional<UploadRow>& target) {
+  _FS_FILE_V2 old_copy = AsLastReported(node_->SnapshotData());
+  old_copy.id = node_->BuildServerId();
+  if (plan.takes_spelling) {
+    name_ = replaced_->SnapshotFilename();
+    server_name_ = replaced_->ReadData(ServerName);
+  }
   // First, since the delete of a backup looks at the file that has the document's name, and doesn't
   // wait for one that stays local. Follow() then calls no server, so it can't fail.
-  if (plan.is_to_send) MarkToSend();
+  if (plan.sends_content) MarkToSend();
   if (replaced_ && (plan.route == Route::kUpload || plan.route == Route::kDeferred))
     replaced_->LeaveCopy(replaced_->PlaceOnServer());
-  if (plan.sent_copy) node_->LeaveCopy(plan.sent_copy->id);
-  // Or its name would not be free. Not before it is sure that no upload of that file runs: the
-  // delete would wait for it, and take what has landed.
-  if (replaced_ && !ReplacesServerItem() && !server_.rename_replaces)
-    replaced_->leftovers().DeleteFailedPut(/*only_part=*/false);
+  if (plan.deletes_old_copy) node_->LeaveCopy(old_copy.id);
+  // Not before it is sure that no upload of that file runs: the delete would wait for it, and take
+  // what has landed.
+  if (plan.frees_name) replaced_->leftovers().DeleteFailedPut(/*only_part=*/false);
 
-  if (const AERROR result = Follow(plan.route)) return result;
+  if (const AERROR result = Follow(plan)) return result;
 
   node_->LearnTimeAfterMove();
   if (plan.route == Route::kUpload) node_->leftovers().AbandonFailedPut();
   if (replaced_ && plan.route == Route::kUpload) node_->observer().OnReplace(*replaced_);
   if (plan.takes_over) TakeOverReplacedItem();
-  if (plan.sent_copy) DeleteSentCopy(*plan.sent_copy);
-  if (plan.is_to_send)
+  if (plan.deletes_old_copy) DeleteOldCopy(old_copy);
+  if (plan.sends_content)
     node_->unsent().RecordUnsent();  // Before the record of the replaced file goes.
   if (target && target->dropped) target->End();
   if (replaced_) RetireReplaced();
@@ -180,13 +209,13 @@ AERROR NodeMove::CarryOut(const Plan& plan, const UploadRow& row,
   return AERROR::SUCCESS;
 }
 
-bool NodeMove::IsUploadDue(const Plan& plan, const UploadRow& row) const {
+bool NodeMove::IsUploadDue(const MovePlan& plan, const UploadRow& row) const {
   if (plan.route == Route::kUpload && row.running) return true;
   // It may be the name that the server has refused.
   const bool was_refused = plan.route == Route::kUpload && !row.dropped && node_->IsModified() &&
                            !node_->IsOfflineOnly() && !node_->jobs().AwaitsServer();
   // Where a program still has the file open, its close sends it.
-  return (plan.is_to_send || was_refused) && !node_->IsOpenForWriting();
+  return (plan.sends_content || was_refused) && !node_->IsOpenForWriting();
 }
 
 void NodeMove::MarkToSend() {
@@ -194,45 +223,6 @@ void NodeMove::MarkToSend() {
   // Without an object the upload fails and reports that.
   static_cast<void>(node_->OpenCache(kCacheWrite));
   node_->EditData([](_FS_FILE_EXT& data) { data.attr &= ~kAttrOfflineOnly; });
-}
-
-// What the server has it moves: at once, or through the PathOpChain where a file at rest only gets
-// another name and its new id is known beforehand. What it doesn't have goes up under the new name,
-// as does a save over an item that the server's move would delete. After an upload that outlasts
-// the wait the server moves what has arrived; if nothing can have, the upload begins again. Nothing
-// when it could end up over the wrong file.
-std::optional<NodeMove::Route> NodeMove::ChooseRoute(const UploadRow& row,
-                                                     const std::optional<UploadRow>& target) {
-  const bool ids_follow_names = server_.ids_follow_names;
-  const bool on_server = IsOnServer();
-  const bool skip = node_->TakeSkipFileOperTempFile();
-  if (target && target->running && !ids_follow_names && (on_server || !replaced_->HasServerId())) {
-    TS_LOG(ERROR, kLogFileSystem,
-           "RENAME-REPLACE-REFUSED path=%s -- the target's first upload is still running past the "
-           "wait budget; nothing was changed, retry after it lands (tessara3#1334)",
-           target->path.c_str());
-    return std::nullopt;
-  }
-  if (skip && on_server) return Route::kNone;
-  if (!row.running) {
-    if (!on_server || KeepsReplacedItem()) return Route::kUpload;
-    // A file with changes needs the server's answer first: its upload depends on it. So does a
-    // save, which a late refusal would undo.
-    const bool settled = !node_->IsModified() && !node_->IsOpenForWriting() && !replaced_;
-    return ids_follow_names && settled && !ChangesFolder() ? Route::kQueued : Route::kDirect;
-  }
-
-  const bool defer = (on_server || (ids_follow_names && !KeepsReplacedItem())) &&
-                     !node_->jobs().HasPendingUploadJob() &&
-                     (ids_follow_names || !ReplacesServerItem());
-  if (!defer && on_server) return std::nullopt;
-  const char* const instead = ChangesFolder() ? "skipped, re-upload at the new location"
-                                              : "skipped, re-upload under the new name";
-  TS_LOG(WARNING, kLogFileSystem,
-         "%s: upload still in flight past the drain budget - server MOVE %s (%s -> %s/%s)",
-         Operation(), defer ? "DEFERRED" : instead, node_->BuildServerId().c_str(),
-         folder_->BuildServerId().c_str(), name_.c_str());
-  return defer ? Route::kDeferred : Route::kUpload;
 }
 
 // The replaced file shows as its name was read last. Somebody may have changed the capitals since:
@@ -249,15 +239,15 @@ void NodeMove::FollowNewSpelling() {
 
 // A server whose ids are paths moves a file over whatever has the name, also over a folder that it
 // has got since our listing, with all that is in it.
-AERROR NodeMove::CheckUnseenTarget(Route& route) {
-  if (!server_.rename_replaces || route == Route::kUpload || route == Route::kNone ||
-      ReplacesServerItem()) {
+AERROR NodeMove::LookForUnseen(MoveFacts* facts) {
+  using Unseen = MoveFacts::Unseen;
+  const std::optional<MovePlan> plan = PlanMove(*facts);  // If nothing is found here.
+  if (!plan || !plan->IsServerMove() || !server_.rename_replaces || ReplacesServerItem())
     return AERROR::SUCCESS;
-  }
   // A look now would give the delete that is still to come leave to take whatever is there.
   if (!MayReplaceOnServer() &&
       PathOpChain::Instance().IsPendingDelete(mount_point_, TargetPath())) {
-    if (route == Route::kQueued) route = Route::kDirect;
+    facts->unseen = Unseen::kSomething;
     return AERROR::SUCCESS;
   }
   const AERROR found =
@@ -268,10 +258,9 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
         const bool folder = result == AERROR::SUCCESS && item.attr & kAttrFolder;
         return folder ? AERROR::ALREADY_EXISTS : result;
       }).value_or(AERROR::CANCEL);
-  if (found == AERROR::SUCCESS && route == Route::kQueued) route = Route::kDirect;
   if (found == AERROR::ALREADY_EXISTS) folder_->listing().Forget();
-  // What no listing shows is most likely the user's own last save, and would stay unseen.
-  replaces_unlisted_ = found == AERROR::SUCCESS && folder_->MayBeUnlisted(name_);
+  if (found == AERROR::SUCCESS)
+    facts->unseen = folder_->MayBeUnlisted(name_) ? Unseen::kUnlisted : Unseen::kSomething;
   return IsNotFound(found) ? AERROR::SUCCESS : found;
 }
 
@@ -304,16 +293,17 @@ AERROR NodeMove::CheckOthersWork(Route route) {
   return AERROR::SUCCESS;
 }
 
-AERROR NodeMove::Follow(Route route) {
-  switch (route) {
+AERROR NodeMove::Follow(const MovePlan& plan) {
+  switch (plan.route) {
     case Route::kDirect:
-      return MoveOnServer();
+      return MoveOnServer(plan);
     case Route::kQueued:
       QueueServerMove();
       break;
     case Route::kDeferred: {
       _FS_FILE_V2 source = ItemUnderNewName();
       source.name = node_->ReadData(ServerName);
+      if (plan.replaces_unlisted) source.attr &= ~kAttrMustBeNew;
       node_->jobs().PinDeferredMove(true);
       Relink();
       node_->QueueDeferredMove(source, folder_->BuildServerId(), server_name_);
@@ -394,7 +384,7 @@ bool NodeMove::KeepsReplacedItem() const {
 
 // Once the content has gone up under the new name; if it can't, that copy stays. So does what
 // somebody else has saved there meanwhile.
-void NodeMove::DeleteSentCopy(const _FS_FILE_V2& copy) {
+void NodeMove::DeleteOldCopy(const _FS_FILE_V2& copy) {
   PathOpChain::Instance().QueueDelete(mount_point_, copy.id, connector_, copy,
                                       OnlyIfKnown(BackupGuard(node_, copy.id)),
                                       old_folder_->ReportOfLateRefusal(copy.name),
@@ -419,7 +409,8 @@ void NodeMove::Relink() {
   {
     std::unique_lock lock(old_folder_->GetChildLock());
     if (old_folder_->GetFileWithNoFetch(old_name_) == node_) old_folder_->children().Take(old_key);
-    if (!was_new_) old_folder_->listing().NoteVacated(old_name_);
+    // What the server has under a name that ours has never had there is somebody else's.
+    if (!node_->IsNewToServer()) old_folder_->listing().NoteVacated(old_name_);
     old_folder_->listing().ForgetRefusedRename(old_key);
     if (ChangesFolder()) {
       lock.unlock();  // Either folder may lie below the other.

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "filesystem/tree/file.h"
+#include "filesystem/tree/move_plan.h"
 
 // What the drive shows under a name when a program asks to put another item there. The program can
 // mean to replace nothing else: what turns up later, while the rename waits, is somebody else's.
@@ -45,14 +46,7 @@ class NodeMove {
   bool has_spared_others_work() const { return has_spared_others_work_; }
 
  private:
-  // How the server learns of a file's new name.
-  enum class Route {
-    kDirect,    // By a call, now.
-    kQueued,    // By a call that the PathOpChain makes.
-    kDeferred,  // By a call after the running upload.
-    kUpload,    // It doesn't have the file: by the next upload, if there is one.
-    kNone,      // It is not to learn of it.
-  };
+  using Route = MovePlan::Route;
 
   // The row that the user is shown for a file's upload, under the paths from before.
   struct UploadRow {
@@ -65,29 +59,23 @@ class NodeMove {
     bool running = false;  // Its upload has outlasted the wait.
   };
 
-  // What the rename of a file does. It is decided before anything changes, and then carried out.
-  struct Plan {
-    Route route = Route::kDirect;
-    bool is_to_send = false;  // The content, which the server has never had under that name.
-    bool takes_over = false;  // It goes up as a new version of the replaced item.
-    std::optional<_FS_FILE_V2> sent_copy;  // What the server has of it, and is to delete then.
-  };
-
   // node_move.cpp
   AERROR RenameFile();
   AERROR RenameHeldFile(UploadRow& row, bool* upload_due);
   void SettleUpload(UploadRow& row);
   void SettleReplaced(UploadRow& target);
-  AERROR Decide(const UploadRow& row, const std::optional<UploadRow>& target, Plan* plan);
-  AERROR CarryOut(const Plan& plan, const UploadRow& row, const std::optional<UploadRow>& target);
-  bool IsUploadDue(const Plan& plan, const UploadRow& row) const;
-  void MarkToSend();
-  std::optional<Route> ChooseRoute(const UploadRow& row, const std::optional<UploadRow>& target);
+  AERROR Decide(const UploadRow& row, const std::optional<UploadRow>& target, MovePlan* plan);
   void FollowNewSpelling();
-  AERROR CheckUnseenTarget(Route& route);
+  MoveFacts GatherFacts(const UploadRow& row, const std::optional<UploadRow>& target);
+  AERROR LookForUnseen(MoveFacts* facts);
+  void LogUploadsInTheWay(const MoveFacts& facts, const std::optional<MovePlan>& plan);
+  AERROR CarryOut(const MovePlan& plan, const UploadRow& row,
+                  const std::optional<UploadRow>& target);
+  bool IsUploadDue(const MovePlan& plan, const UploadRow& row) const;
+  void MarkToSend();
   AERROR CheckOthersWork(Route route);
   AERROR CheckShown(std::string* message) const;
-  AERROR Follow(Route route);
+  AERROR Follow(const MovePlan& plan);
   void QueueServerMove();
   static void EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
                             const MoveOutcome& outcome, const std::string& source_id,
@@ -95,7 +83,7 @@ class NodeMove {
   // It is to stay, and to get the content by an upload.
   bool KeepsReplacedItem() const;
   void TakeOverReplacedItem();
-  void DeleteSentCopy(const _FS_FILE_V2& copy);
+  void DeleteOldCopy(const _FS_FILE_V2& copy);
   void Relink();
   void RetireReplaced();
   static void ShowUploadUnderNewName(const UploadRow& row, bool upload_due);
@@ -112,7 +100,7 @@ class NodeMove {
   void AwaitOldFolderGone(const std::string& old_id);
 
   // node_move_server.cpp
-  AERROR MoveOnServer();
+  AERROR MoveOnServer(const MovePlan& plan = {});
   AERROR Refuse(AERROR result, const std::string& message);
   AERROR ReplaceOnServer(_FS_FILE_V2& item, std::string* message);
   AERROR CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message,
@@ -141,8 +129,6 @@ class NodeMove {
   const std::string mount_point_;
   const std::string old_name_;
   bool has_spared_others_work_ = false;
-  bool replaces_unlisted_ = false;  // A file that the server has, and lists nowhere.
-  bool was_new_ = false;            // The server has never had it under that name.
   std::string name_;
   std::string server_name_;  // The same as the server spells it.
   const std::string process_;

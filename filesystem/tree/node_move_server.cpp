@@ -40,7 +40,7 @@ _FS_FILE_V2 NodeMove::ItemUnderNewName() const {
 }
 
 // Changes the tree as well, while listings, notices and downloads still keep away from both names.
-AERROR NodeMove::MoveOnServer() {
+AERROR NodeMove::MoveOnServer(const MovePlan& plan) {
   const std::string old_id = node_->BuildServerId();
   const bool name_is_free = PathOpChain::Instance().WaitUnlinkedUploadDeleteBeforeMove(
       mount_point_, TargetPath(), node_->UploadDrainBudgetMs());
@@ -62,7 +62,8 @@ AERROR NodeMove::MoveOnServer() {
   for (const auto& node : affected) node->SetPendingMove(moving);
 
   _FS_FILE_V2 item = ItemUnderNewName();
-  if (!name_is_free) item.attr &= ~kAttrMustBeNew;  // It goes over what a deleted file has left.
+  // It goes over what a deleted file has left, and over what no listing shows.
+  if (!name_is_free || plan.replaces_unlisted) item.attr &= ~kAttrMustBeNew;
   std::string message;
   const bool must_make_room =
       ReplacesServerItem() && !node_->IsFolder() && !server_.rename_replaces;

@@ -1,0 +1,56 @@
+#include "filesystem/tree/move_plan.h"
+
+namespace {
+
+using Replaced = MoveFacts::Replaced;
+using Unseen = MoveFacts::Unseen;
+using Route = MovePlan::Route;
+
+// What the server has it moves: at once, or in line where the answer is sure.
+std::optional<Route> ChooseRoute(const MoveFacts& facts) {
+  if (facts.IsReplacedInTheWay()) return std::nullopt;
+  if (facts.becomes_local && facts.is_on_server) return Route::kNone;
+  if (!facts.is_uploading) {
+    if (!facts.is_on_server || facts.replaced_is_to_stay) return Route::kUpload;
+    // A file with changes needs the server's answer first: its upload depends on it. So does a
+    // save, which a late refusal would undo. And the new id must be known beforehand.
+    const bool may_wait = facts.server.ids_follow_names && facts.is_settled &&
+                          !facts.changes_folder && facts.replaced == Replaced::kNone &&
+                          facts.unseen == Unseen::kNothing;
+    return may_wait ? Route::kQueued : Route::kDirect;
+  }
+
+  // The server moves what has arrived by then.
+  const bool arrives =
+      facts.is_on_server || (facts.server.ids_follow_names && !facts.replaced_is_to_stay);
+  const bool can_follow = !facts.has_queued_upload &&
+                          (facts.server.rename_replaces || facts.replaced != Replaced::kOnServer);
+  if (arrives && can_follow) return Route::kDeferred;
+  // If nothing can have, the upload begins again under the new name.
+  if (!facts.is_on_server) return Route::kUpload;
+  return std::nullopt;
+}
+
+}  // namespace
+
+bool MoveFacts::IsReplacedInTheWay() const {
+  return replaced_is_uploading && !server.ids_follow_names &&
+         (is_on_server || replaced == Replaced::kUnsent);
+}
+
+std::optional<MovePlan> PlanMove(const MoveFacts& facts) {
+  const std::optional<Route> route = ChooseRoute(facts);
+  if (!route) return std::nullopt;
+  const bool replaces_item = facts.replaced == Replaced::kOnServer;
+  const bool takes_over = route == Route::kUpload && replaces_item;
+  return MovePlan{
+      .route = *route,
+      .sends_content = takes_over || facts.was_local,
+      .takes_over = takes_over,
+      .deletes_old_copy = takes_over && facts.is_on_server,
+      // What is written over must keep its very name, or there would be two.
+      .takes_spelling = replaces_item && (route == Route::kUpload || facts.server.rename_replaces),
+      .frees_name = facts.replaced == Replaced::kUnsent && !facts.server.rename_replaces,
+      .replaces_unlisted = facts.replaced == Replaced::kNone && facts.unseen == Unseen::kUnlisted,
+  };
+}

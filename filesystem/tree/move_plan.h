@@ -1,0 +1,58 @@
+// What the rename of a file does: decided from what is known, before anything changes. Plain
+// values, without a lock, a node or a server; NodeMove finds out the facts and carries out the
+// plan.
+#pragma once
+
+#include <optional>
+
+#include "filesystem/base/server_traits.h"
+
+struct MoveFacts {
+  // The upload of the replaced file could end over the renamed one.
+  bool IsReplacedInTheWay() const;
+
+  ServerTraits server;
+
+  // ---- The file ----
+  bool is_on_server = false;
+  bool is_uploading = false;       // That has outlasted the wait.
+  bool has_queued_upload = false;  // Behind that one.
+  bool is_settled = false;         // It has no changes, and no program writes it.
+  bool changes_folder = false;
+  bool becomes_local =
+      false;               // Its new name is a passing one, of which the server is not to learn.
+  bool was_local = false;  // That was its old one.
+
+  // ---- What has the new name ----
+  enum class Replaced { kNone, kUnsent, kOnServer };
+  Replaced replaced = Replaced::kNone;
+  bool replaced_is_uploading = false;  // That has outlasted the wait.
+  // A move would delete it, with its shares and versions. But the content can be uploaded into it.
+  bool replaced_is_to_stay = false;
+  // What the server has there unseen, where its move would replace that.
+  enum class Unseen { kNothing, kSomething, kUnlisted };  // What no listing shows may be replaced.
+  Unseen unseen = Unseen::kNothing;
+};
+
+struct MovePlan {
+  // How the server learns of the file's new name.
+  enum class Route {
+    kDirect,    // By a call, now. Only this one can fail.
+    kQueued,    // By a call that the PathOpChain makes.
+    kDeferred,  // By a call after the running upload.
+    kUpload,  // By the next upload, if there is one: it doesn't have the file, or is to keep both.
+    kNone,    // It is not to learn of it.
+  };
+  bool IsServerMove() const { return route != Route::kUpload && route != Route::kNone; }
+
+  Route route = Route::kDirect;
+  bool sends_content = false;      // The server has never had it under that name.
+  bool takes_over = false;         // It goes up as a new version of the replaced item.
+  bool deletes_old_copy = false;   // Then: what the server has under the old name.
+  bool takes_spelling = false;     // The file is written as the replaced one is.
+  bool frees_name = false;         // Of what a failed upload of the replaced file has left there.
+  bool replaces_unlisted = false;  // The server's move may go over what no listing shows.
+};
+
+// Nothing when an upload that goes on could end up over the wrong file.
+std::optional<MovePlan> PlanMove(const MoveFacts& facts);
