@@ -15,7 +15,8 @@ constexpr unsigned kMicrosoft = kMisstatesSizes | kWindowsNames;
 // A library that is installed separately.
 constexpr const char* kBridge = "rclone_bridge";
 
-// A new connector is its folder in connectors/ and a row here. Besides, it can have a picture,
+// A new connector is its folder in connectors/ and a row here. Where users sign in by browser, the
+// service also needs a row in standins/server/known_services.cpp. Besides, it can have a picture,
 // ui/assets/provider_icons/<type>.png, and new captions in its forms are translated in
 // ui/assets/i18n/protocol_forms/. The widget libraries show it as a cloud, unless
 // fileview/CMakeLists.txt names another kind.

@@ -6,7 +6,8 @@ using Replaced = MoveFacts::Replaced;
 using Unseen = MoveFacts::Unseen;
 using Route = MovePlan::Route;
 
-// What the server has it moves: at once, or in line where the answer is sure.
+// What the server has it moves. What it doesn't have goes up under the new name, as does a save
+// over an item that a move would delete.
 std::optional<Route> ChooseRoute(const MoveFacts& facts) {
   if (facts.IsReplacedInTheWay()) return std::nullopt;
   if (facts.becomes_local && facts.is_on_server) return Route::kNone;
@@ -20,15 +21,14 @@ std::optional<Route> ChooseRoute(const MoveFacts& facts) {
     return may_wait ? Route::kQueued : Route::kDirect;
   }
 
-  // The server moves what has arrived by then.
+  // The upload goes on under the old name, and the server then moves what has arrived.
   const bool arrives =
       facts.is_on_server || (facts.server.ids_follow_names && !facts.replaced_is_to_stay);
   const bool can_follow = !facts.has_queued_upload &&
                           (facts.server.rename_replaces || facts.replaced != Replaced::kOnServer);
   if (arrives && can_follow) return Route::kDeferred;
-  // If nothing can have, the upload begins again under the new name.
-  if (!facts.is_on_server) return Route::kUpload;
-  return std::nullopt;
+  if (facts.is_on_server) return std::nullopt;
+  return Route::kUpload;  // A new file begins again, under the new name.
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
-// What the rename of a file does: decided from what is known, before anything changes. Plain
-// values, without a lock, a node or a server; NodeMove finds out the facts and carries out the
-// plan.
+// What the rename of a file does, decided from what is known before anything changes. Plain values
+// and a function that asks nobody: NodeMove learns the facts, and carries out the plan.
 #pragma once
 
 #include <optional>
@@ -19,18 +18,18 @@ struct MoveFacts {
   bool has_queued_upload = false;  // Behind that one.
   bool is_settled = false;         // It has no changes, and no program writes it.
   bool changes_folder = false;
-  bool becomes_local =
-      false;               // Its new name is a passing one, of which the server is not to learn.
-  bool was_local = false;  // That was its old one.
+  bool becomes_local = false;  // The server is not to learn of its new name.
+  bool was_local = false;      // It was not to go up under its old name, but is under the new one.
 
   // ---- What has the new name ----
   enum class Replaced { kNone, kUnsent, kOnServer };
   Replaced replaced = Replaced::kNone;
   bool replaced_is_uploading = false;  // That has outlasted the wait.
-  // A move would delete it, with its shares and versions. But the content can be uploaded into it.
+  // A move would delete it, with its shares and versions. The content can go up into it instead.
   bool replaced_is_to_stay = false;
-  // What the server has there unseen, where its move would replace that.
-  enum class Unseen { kNothing, kSomething, kUnlisted };  // What no listing shows may be replaced.
+  // What else the server has there: looked up only where its move would replace that. Of a name
+  // that listings leave out it is most likely the user's own last save.
+  enum class Unseen { kNothing, kSomething, kUnlisted };
   Unseen unseen = Unseen::kNothing;
 };
 
@@ -40,8 +39,8 @@ struct MovePlan {
     kDirect,    // By a call, now. Only this one can fail.
     kQueued,    // By a call that the PathOpChain makes.
     kDeferred,  // By a call after the running upload.
-    kUpload,  // By the next upload, if there is one: it doesn't have the file, or is to keep both.
-    kNone,    // It is not to learn of it.
+    kUpload,    // By the next upload, if there is one.
+    kNone,      // It is not to learn of it.
   };
   bool IsServerMove() const { return route != Route::kUpload && route != Route::kNone; }
 
