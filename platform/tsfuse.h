@@ -76,6 +76,10 @@ class Operations {
   virtual int ReleaseDir(const std::string& path) = 0;  // The path is empty when it has gone.
   virtual int StatFs(struct statvfs* out) = 0;
 
+  // Whether what the operations ask for has not answered for so long that no other program is to
+  // wait for one of them.
+  virtual bool IsSilent() { return false; }
+
  protected:
   ~Operations() = default;
 };

@@ -72,6 +72,9 @@ struct IFileSystemImpl : IFileSystemInternal {
   // A program syncs one: its content outlives a power cut too.
   virtual int Sync(Handle handle, const std::string& process) = 0;
 
+  // Whether the server has been silent for long. Asked while a program waits for it.
+  virtual bool IsSilent() = 0;
+
   // The volume has gone and no request runs: closes the handles whose release never came.
   virtual void ReleaseLeftHandles() = 0;
   // Lets uploads finish or keeps their files, stops the workers and clears the trees.

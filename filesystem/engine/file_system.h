@@ -84,6 +84,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   int ChangeOwner(const char* path, unsigned int user, unsigned int group,
                   const std::string& process) override;
   int StatFs(const char* path, struct statvfs* out, const std::string& process) override;
+  bool IsSilent() override;
   int MakeNode(const char* path, unsigned short mode, int device,
                const std::string& process) override;
   int MakeDir(const char* path, unsigned short mode, const std::string& process) override;
@@ -197,8 +198,9 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // Whether a folder takes no file of this user's, or a file no change: `attribute` is that bit of
   // its record (closed_folder.h). The server is asked again, as he may have got more rights since.
   static bool RefusesToTake(File& node, unsigned attribute);
-  // For a FolderRequest that begins now: whether the server is silent.
-  std::function<bool()> WatchForSilence() const;
+  // For a FolderRequest: whether the server is silent.
+  std::function<bool()> WatchForSilence(
+      std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now()) const;
   AERROR CheckRenameLocks(const std::string& source, const std::string& target,
                           const std::string& process);
   // What a program sees under the path, without asking the server anew.

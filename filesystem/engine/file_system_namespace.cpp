@@ -23,11 +23,14 @@ constexpr unsigned long long kLargeStorage = 0x7FFFFFFFULL << 12;
 constexpr unsigned long kFileCount = 1 << 20;
 }  // namespace
 
-std::function<bool()> FileSystem::WatchForSilence() const {
-  return [protocols = GetProtocols(), begun = std::chrono::steady_clock::now()] {
+bool FileSystem::IsSilent() { return WatchForSilence({})(); }
+
+std::function<bool()> FileSystem::WatchForSilence(
+    std::chrono::steady_clock::time_point since) const {
+  return [protocols = GetProtocols(), since] {
     return !protocols->empty() && std::ranges::all_of(*protocols, [&](const _FS_PROTOCOL& one) {
-      AskWhetherThere(one.connector, one.root->BuildServerId(), begun);
-      return IsSilent(*one.connector);
+      AskWhetherThere(one.connector, one.root->BuildServerId(), since);
+      return ::IsSilent(*one.connector);
     });
   };
 }

@@ -183,3 +183,5 @@ int ExportServiceFUSE::StatFs(struct statvfs* out) {
   return Serve("FUSE_statfs",
                [&](Process process) { return file_system_->StatFs("/", out, process); });
 }
+
+bool ExportServiceFUSE::IsSilent() { return file_system_->IsSilent(); }

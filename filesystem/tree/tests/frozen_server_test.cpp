@@ -104,6 +104,28 @@ TEST_P(SilentServer, KeepsNoFolderFromOtherPrograms) {
   EXPECT_EQ(server->ContentOf("docs/y"), std::nullopt);
 }
 
+TEST_P(SilentServer, KeepsNoFolderByAChangeThatItHasGot) {
+  server->Put("docs/old", "old");
+  Mount();
+  Sh("cat docs/*");
+  server->Hold(Op::kMove);
+  auto moved = std::async([&] {
+    return Sh(
+        "cd docs; { mv -f cached old & sleep 1; mv unread y; wait; } 2>&1 | sed 's/.*: //' || "
+        "true");
+  });
+  ASSERT_TRUE(test::Eventually([&] { return server->Count(Op::kMove) > 0; }));
+  server->Hold(Op::kAny);
+  EXPECT_EQ(moved.get(), "Connection timed out\nConnection timed out\n");
+
+  server->Put("docs/unread", "a colleague's");
+  server->Heal();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_TRUE(test::Eventually([&] { return server->ContentOf("docs/old") == "docs/cached"; }));
+  EXPECT_EQ(server->ContentOf("docs/unread"), "a colleague's");
+  EXPECT_TRUE(test::Eventually([&] { return ReadTree(drive.path()) == server->Content(); }));
+}
+
 TEST_P(SilentServer, IsNotOneThatHangsOverOneFile) {
   Mount();
   Sh("cat docs/*; ls unlisted");

@@ -2,15 +2,18 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
+#include <utility>
 
 #include "platform/linux/tsfuse/channel.h"
 
 namespace platform::tsfuse {
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 // Long enough for a change to end by itself, unless it is stuck.
 constexpr std::chrono::milliseconds kPatience{250};
+constexpr std::chrono::seconds kSilenceCheck{1};
 
 }  // namespace
 
@@ -19,20 +22,39 @@ struct AbandonedChanges::Change {
   const uint64_t request;
   const pid_t program;
   const Folders& folders;
+  const Clock::time_point begun = Clock::now();
   bool ended = false;
   bool abandoned = false;
 };
 
-int AbandonedChanges::Run(Request& request, const Folders& folders,
+AbandonedChanges::~AbandonedChanges() {
+  {
+    std::lock_guard lock(mutex_);
+    is_closing_ = true;
+    closing_.notify_all();
+  }
+  if (watcher_.joinable()) watcher_.join();
+}
+
+int AbandonedChanges::Run(Request& request, const Folders& folders, bool keeps_folder,
                           const std::function<int()>& change,
                           const std::function<void(int)>& after_abandoned) {
-  if (!WaitForTurn(request, folders)) return -EINTR;
+  if (const int error = WaitForTurn(request, folders)) return error;
   Change running = {*this, Channel::LastReceived(), fuse_req_ctx(request.handle())->pid, folders};
+  if (keeps_folder) {
+    std::lock_guard lock(mutex_);
+    keeping_folders_.push_back(&running);
+    if (!std::exchange(is_watching_, true)) {
+      if (watcher_.joinable()) watcher_.join();  // It has ended.
+      watcher_ = std::thread(&AbandonedChanges::Watch, this);
+    }
+  }
   fuse_req_interrupt_func(request.handle(), OnInterrupt, &running);
   const int result = change();
   {
     std::lock_guard lock(mutex_);
     running.ended = true;
+    std::erase(keeping_folders_, &running);
     ended_.notify_all();
   }
   fuse_req_interrupt_func(request.handle(), nullptr, nullptr);  // Waits for OnInterrupt.
@@ -62,12 +84,41 @@ bool AbandonedChanges::AnyIn(const Folders& folders) const {
   });
 }
 
-bool AbandonedChanges::WaitForTurn(Request& request, const Folders& folders) {
+int AbandonedChanges::WaitForTurn(Request& request, const Folders& folders) {
   std::unique_lock lock(mutex_);
   while (!ended_.wait_for(lock, kPatience, [&] { return !AnyIn(folders); })) {
-    if (request.Interrupted()) return false;
+    lock.unlock();
+    if (request.Interrupted()) return -EINTR;
+    if (operations_.IsSilent()) return -ETIMEDOUT;
+    lock.lock();
   }
-  return true;
+  return 0;
+}
+
+void AbandonedChanges::Abandon(Change& change, int error) {
+  change.abandoned = true;
+  abandoned_.push_back(&change);
+  Channel::AnswerEarly(channel_, change.request, error);
+}
+
+// What the server hasn't been sent yet ends by itself when that is silent.
+void AbandonedChanges::Watch() {
+  std::unique_lock lock(mutex_);
+  for (bool was_silent = false; !keeping_folders_.empty();) {
+    if (closing_.wait_for(lock, kSilenceCheck, [this] { return is_closing_; })) return;
+    const auto is_stuck = [last = Clock::now() - kSilenceCheck](const Change* change) {
+      return change->begun < last && !change->abandoned;
+    };
+    const bool any_stuck = std::ranges::any_of(keeping_folders_, is_stuck);
+    lock.unlock();
+    const bool is_silent = any_stuck && operations_.IsSilent();
+    lock.lock();
+    for (Change* const change : keeping_folders_) {
+      if (is_silent && was_silent && is_stuck(change)) Abandon(*change, ETIMEDOUT);
+    }
+    was_silent = is_silent;
+  }
+  is_watching_ = false;
 }
 
 // On the thread that received the kernel's word, which comes only for the program's first signal.
@@ -77,10 +128,8 @@ void AbandonedChanges::OnInterrupt(fuse_req_t, void* running) {
   AbandonedChanges& owner = change.owner;
   std::unique_lock lock(owner.mutex_);
   while (!owner.ended_.wait_for(lock, kPatience, [&] { return change.ended; })) {
-    if (!IsBeingEnded(change.program)) continue;
-    change.abandoned = true;
-    owner.abandoned_.push_back(&change);
-    return Channel::AnswerEarly(owner.channel_, change.request, EINTR);
+    if (change.abandoned) return;
+    if (IsBeingEnded(change.program)) return owner.Abandon(change, EINTR);
   }
 }
 

@@ -93,7 +93,8 @@ int Dispatcher::ChangeName(Request& request, const InodeTable::NameChange& chang
   const AbandonedChanges::Folders concerned = {change.folder, change.new_folder,
                                                inodes_.Child(change.folder, name),
                                                inodes_.Child(change.new_folder, change.new_name)};
-  const int result = changes_.Run(request, concerned, change_path, after_abandoned);
+  const int result =
+      changes_.Run(request, concerned, /*keeps_folder=*/true, change_path, after_abandoned);
   inodes_.EndChange(change);
   return result;
 }

@@ -24,7 +24,10 @@ class Dispatcher {
   static const fuse_lowlevel_ops& Handlers();
 
   Dispatcher(Operations& operations, fuse_chan* channel)
-      : operations_(operations), channel_(channel), notices_(channel), changes_(channel) {}
+      : operations_(operations),
+        channel_(channel),
+        notices_(channel),
+        changes_(channel, operations) {}
 
   void Invalidate(const std::string& path, Stale what);
   // The paths, as the kernel spells them, of the files that are open and have a name.
@@ -71,7 +74,8 @@ class Dispatcher {
   template <class Call>
   int Change(Request& request, InodeId inode, const char* name, Call call) {
     const InodeId folder = name ? inode : inodes_.FolderOf(inode);
-    return changes_.Run(request, {folder}, [&] { return WithTarget(inode, name, call); });
+    return changes_.Run(request, {folder}, /*keeps_folder=*/false,
+                        [&] { return WithTarget(inode, name, call); });
   }
   // The same for a mkdir, delete or rename of `name`; `call` gets its path. For `after_abandoned`
   // see AbandonedChanges.

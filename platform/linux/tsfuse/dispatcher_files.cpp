@@ -39,7 +39,8 @@ void Dispatcher::Open(Request& request, fuse_ino_t inode, fuse_file_info* info) 
   const AbandonedChanges::Folders folder = {inodes_.FolderOf(inode)};
   if (!only_reads && changes_.AnyRunningIn(folder)) {
     // The name may mean another file afterwards.
-    return request.Finish(changes_.WaitForTurn(request, folder) ? -ESTALE : -EINTR);
+    const int error = changes_.WaitForTurn(request, folder);
+    return request.Finish(error ? error : -ESTALE);
   }
   OpenedFile file;
   std::string name;
