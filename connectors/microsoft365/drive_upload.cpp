@@ -186,11 +186,12 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
   };
   StatusHandlers refusals = Refusals(target.must_be_new());
   // Libraries drop the sessions of Office documents at once. Else the file is stored, and the
-  // answer that said so was lost.
+  // answer that said so was lost. A session that ends midway has taken minutes, in which somebody
+  // may have saved another version: the host looks before it sends the file again.
   bool has_ended = false;
   refusals.insert_or_assign(http::kNotFound, [&](_CURLRTN&) {
     has_ended = true;
-    return AERROR::SHARING_VIOLATION;
+    return parts.offset() == 0 ? AERROR::SHARING_VIOLATION : AERROR::FILE_WRITE_FAILED;
   });
   // It may be the answer to a piece that has been sent again.
   refusals.emplace(http::kRangeNotSatisfiable, [&](_CURLRTN&) {

@@ -315,6 +315,15 @@ TEST_F(OneDriveTest, ALargeUploadSparesWhatSomebodySavesMeanwhile) {
   EXPECT_TRUE(tree().ContentOf("g") == content);
 }
 
+TEST_F(OneDriveTest, ASessionThatEndsMidwayCostsNobodysSave) {
+  Item file = drive().Put(Top(), "f", "old");
+  const auto save = [&] { tree().Put("f", "theirs"); };
+  service().Script({.method = "PUT", .path = "/upload/", .skip = 1},
+                   {.before = [&](fake::Request&) { save(); }, .instead = fake::Response{404}});
+  EXPECT_EQ(drive().Upload(Top(), &file, test::RandomBytes(25 << 20)), AERROR::FILE_WRITE_FAILED);
+  EXPECT_EQ(tree().ContentOf("f"), "theirs");
+}
+
 TEST_F(OneDriveTest, ARefusalCountsByItsReason) {
   Item file = drive().Put(Top(), "f", "data");
   const struct {
