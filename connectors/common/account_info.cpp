@@ -22,7 +22,9 @@ AERROR AccountInfo::Confirm() const {
   if (!known || known->id.empty()) return AERROR::SUCCESS;
   Account present;
   const AERROR result = fetch_(present, /*first=*/true);
-  if (result != AERROR::SUCCESS) return result;
+  if (result == AERROR::TIMEDOUT || result == AERROR::AUTH_FAILED) return result;
+  // Any other refusal is one of this question, not of whatever request waits for its answer.
+  if (result != AERROR::SUCCESS) return AERROR::FAILED;
   // OneDrive writes the same id in either case.
   return EqualsIgnoreCase(known->id, present.id) ? AERROR::SUCCESS : AERROR::ACCESS_DENIED;
 }

@@ -30,7 +30,7 @@ class AccountInfo {
   AERROR Load();
 
   // Asks whether whoever is signed in now is the one of the last Load, whom it keeps. ACCESS_DENIED
-  // for anybody else.
+  // for anybody else; TIMEDOUT, AUTH_FAILED or FAILED when nobody has told.
   AERROR Confirm() const;
 
   // Nothing before the first successful Load.

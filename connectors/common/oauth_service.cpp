@@ -25,9 +25,15 @@ void OAuthService::Release() {
 AERROR OAuthService::SetOpt(const char* key, const char* value) {
   const std::string name = AsciiLower(OrEmpty(key));
   if (name != "access_token" && name != "refresh_token") return HttpConnector::SetOpt(key, value);
+  AERROR result = AERROR::SUCCESS;
+  TakeUnconfirmed([&] { result = HttpConnector::SetOpt(key, value); });
+  return result;
+}
+
+void OAuthService::TakeUnconfirmed(const std::function<void()>& take) {
   const std::lock_guard lock(owner_mutex_);
   ++unconfirmed_tokens_;
-  return HttpConnector::SetOpt(key, value);
+  take();
 }
 
 AERROR OAuthService::Connect(IProtocolAuth* auth, const char* sign_in_json) {
@@ -75,10 +81,14 @@ AERROR OAuthService::BeforeQuery() {
   return result;
 }
 
+bool OAuthService::IsConfirming() {
+  const std::lock_guard lock(owner_mutex_);
+  return confirming_ == std::this_thread::get_id();
+}
+
 AERROR OAuthService::ConfirmAccount() {
-  AERROR result = account_.Confirm();
-  // Not every connector's question renews them by itself.
-  if (result == AERROR::FAILED && RenewSignIn() == AERROR::RETRY) result = account_.Confirm();
+  if (const AERROR result = BeforeConfirmation(); result != AERROR::SUCCESS) return result;
+  const AERROR result = account_.Confirm();
   if (result != AERROR::ACCESS_DENIED) return result;
   TS_LOG(ERROR, kLogProtocol, "The new sign-in is one of another account");
   return RefuseSignIn();
@@ -142,10 +152,13 @@ void OAuthService::PrepareRequest(CURLImpl& curl) {
 }
 
 void OAuthService::AddCommonHandlers(StatusHandlers& exact_handlers) {
-  exact_handlers.emplace(http::kUnauthorized, [this](_CURLRTN&) { return RenewSignIn(); });
+  const auto renew = [this](_CURLRTN& answer) { return OnUnauthorized(answer); };
+  // At Connect, with tokens that are seconds old, some don't renew them. The host's may be older.
+  if (IsConfirming()) exact_handlers.erase(http::kUnauthorized);
+  exact_handlers.emplace(http::kUnauthorized, renew);
 }
 
-AERROR OAuthService::RenewSignIn() {
+AERROR OAuthService::OnUnauthorized(const _CURLRTN& /*answer*/) {
   if (releasing()) return AERROR::FAILED;  // the host may no longer be able to renew anything
   return stored_tokens_ == StoredTokens::kBoth ? RefreshAuthAcessRefreshToken()
                                                : RefreshAuthAccessToken();

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -70,6 +71,15 @@ class OAuthService : public HttpConnector {
   bool signed_in() const { return account_.Get().has_value(); }
   bool releasing() const { return releasing_; }
 
+  // Runs `take`, which puts a new sign-in of the host's in the old one's place. Whose it is has yet
+  // to be confirmed.
+  void TakeUnconfirmed(const std::function<void()>& take);
+  // Called ahead of that question, which must go out with a token of the new sign-in. Anything but
+  // SUCCESS ends it.
+  virtual AERROR BeforeConfirmation() { return AERROR::SUCCESS; }
+  // For a request that was answered 401. RETRY when it is worth repeating.
+  virtual AERROR OnUnauthorized(const _CURLRTN& answer);
+
   // An override calls these too.
   AERROR BeforeQuery() override;
   void PrepareRequest(CURLImpl& curl) override;
@@ -79,7 +89,7 @@ class OAuthService : public HttpConnector {
   void TakeSignIn(const char* sign_in_json);
   void StoreAccountId();
   AERROR ConfirmAccount();
-  AERROR RenewSignIn();
+  bool IsConfirming();
 
   const StoredTokens stored_tokens_;
   const char* const scheme_;
@@ -88,7 +98,7 @@ class OAuthService : public HttpConnector {
 
   std::mutex owner_mutex_;  // guards all below
   std::condition_variable owner_known_;
-  int unconfirmed_tokens_ = 0;  // that the host has set
+  int unconfirmed_tokens_ = 0;
   std::thread::id confirming_;  // the thread that asks whose they are
   AERROR last_confirmation_ = AERROR::SUCCESS;
 };

@@ -28,11 +28,16 @@ std::string OlderOneDrive::OptionForm() {
 AERROR OlderOneDrive::SetOpt(const char* key, const char* value) {
   const std::string name = AsciiLower(OrEmpty(key));
   if (name == kRefreshToken && sign_in_refused() && *OrEmpty(value)) {
-    std::unique_lock lock(mutex_);
-    refresh_token_ = value;
-    refusals_ = 0;
-    lock.unlock();
-    set_sign_in_text(sign_in_text());
+    TakeUnconfirmed([&] {
+      std::unique_lock lock(mutex_);
+      refresh_token_ = value;
+      access_token_.clear();
+      refusals_ = 0;
+      next_try_ = {};
+      last_refresh_.reset();
+      lock.unlock();
+      set_sign_in_text(sign_in_text());
+    });
   }
   if (name == "access_token" || name == kRefreshToken) return AERROR::SUCCESS;
   return OneDriveBase::SetOpt(key, value);
@@ -61,12 +66,21 @@ DriveApi::UploadSession OlderOneDrive::SessionFor(const std::string& name) const
           JsonOf({{"name", name}})};
 }
 
-void OlderOneDrive::AddCommonHandlers(StatusHandlers& exact_handlers) {
-  exact_handlers.emplace(http::kUnauthorized, [this](_CURLRTN& answer) {
-    if (HadOlderToken(*answer.handle)) return AERROR::RETRY;
-    const AERROR result = RefreshAuth();
-    return HadOlderToken(*answer.handle) ? AERROR::RETRY : result;
-  });
+// The old access token may be good for a while, and would speak for the old account.
+AERROR OlderOneDrive::BeforeConfirmation() {
+  const auto has_token = [this] {
+    const std::lock_guard lock(mutex_);
+    return !access_token_.empty();
+  };
+  if (has_token()) return AERROR::SUCCESS;
+  const AERROR result = RefreshAuth();
+  return has_token() ? AERROR::SUCCESS : result == AERROR::RETRY ? AERROR::FAILED : result;
+}
+
+AERROR OlderOneDrive::OnUnauthorized(const _CURLRTN& answer) {
+  if (HadOlderToken(*answer.handle)) return AERROR::RETRY;
+  const AERROR result = RefreshAuth();
+  return HadOlderToken(*answer.handle) ? AERROR::RETRY : result;
 }
 
 // Such a request was on its way during a refresh, and must not fail for being too late for another.

@@ -42,7 +42,8 @@ class OlderOneDrive : public OneDriveBase {
 
  private:
   UploadSession SessionFor(const std::string& name) const override;
-  void AddCommonHandlers(StatusHandlers& exact_handlers) override;
+  AERROR BeforeConfirmation() override;
+  AERROR OnUnauthorized(const _CURLRTN& answer) override;
 
   std::string FetchAccessToken();
   bool HadOlderToken(const CURLImpl& request);
@@ -50,7 +51,7 @@ class OlderOneDrive : public OneDriveBase {
   std::mutex mutex_;  // guards all below
   std::string given_sign_in_;
   std::string refresh_token_;
-  std::string access_token_;
+  std::string access_token_;  // empty until there is one of the newest sign-in
   std::condition_variable refresh_ended_;
   bool refreshing_ = false;
   bool is_refused_ = false;                         // by the host's last answer

@@ -66,6 +66,38 @@ TYPED_TEST(OlderSignInTest, IsRenewedTwiceWhenItIsRefusedAndWaitsForTheNext) {
       test::Eventually([&] { return this->drive().List(this->root_, &items) == AERROR::SUCCESS; }));
 }
 
+TYPED_TEST(OlderSignInTest, ANewOneIsTakenOnlyForTheSameAccount) {
+  _FS_FILE_V2 file = this->drive().Put(this->root_, "f", "first");
+  const auto sign_in_anew = [&] {
+    this->service().ForgetRequests();
+    this->drive()->SetOpt("refresh_token", this->service().refresh_token().c_str());
+    return this->drive().Upload(this->root_, &file, "second");
+  };
+  this->drive().host().renew = [](const std::string&) { return R"({"error":"invalid_grant"})"; };
+  this->service().ExpireToken();
+  EXPECT_TRUE(test::Eventually(
+      [&] { return this->drive().Upload(this->root_, &file, "second") == AERROR::AUTH_FAILED; }));
+  this->drive().host().renew = [this](const std::string& sign_in) {
+    return this->service().Renew(sign_in);
+  };
+  const auto is_question = [](const fake::Request& request) {
+    return request.path.ends_with("/drive");
+  };
+  this->service().Script({.where = is_question}, test::EditJson([](fake::Value& drive) {
+                           drive["id"] = "b!somebody-elses";
+                         }));
+  EXPECT_EQ(sign_in_anew(), AERROR::AUTH_FAILED);
+  EXPECT_EQ(this->drive().Upload(this->root_, &file, "second"), AERROR::AUTH_FAILED);
+  EXPECT_EQ(this->tree().ContentOf("f"), "first");
+  EXPECT_EQ(this->service().Count("PUT"), 0u);
+
+  EXPECT_EQ(sign_in_anew(), AERROR::SUCCESS);
+  EXPECT_EQ(this->tree().ContentOf("f"), "second");
+  // The old token would have spoken for the old account.
+  EXPECT_THAT(this->service().Requests().at(0).Header("Authorization"),
+              testing::StartsWith("Bearer " + this->service().access_token()));
+}
+
 TEST_F(OlderOneDriveBusinessTest, FilesAreFoundByDiscoveryAndReadWithTheirOwnToken) {
   EXPECT_EQ(Account(), "Tess 1234/1099511627776");
   Item theirs;

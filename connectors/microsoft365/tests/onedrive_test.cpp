@@ -324,6 +324,35 @@ TEST_F(OneDriveTest, ASessionThatEndsMidwayCostsNobodysSave) {
   EXPECT_EQ(tree().ContentOf("f"), "theirs");
 }
 
+// Whose a new sign-in is, is asked before anything else. What the service says to that is no answer
+// to the request that waits.
+TEST_F(OneDriveTest, ARefusedQuestionForTheAccountIsNoWordOnAFile) {
+  std::atomic<int> renewals = 0;
+  test::DriveSpec spec = storage_.Drive();
+  spec.renew = [&](const std::string& sign_in) {
+    ++renewals;
+    return service().Renew(sign_in);
+  };
+  Connect(spec);
+  Item file = drive().Put(Top(), "f", "data");
+  const fake::Match question = {
+      .where = [](const fake::Request& request) { return request.path.ends_with("/me/drive"); }};
+  const struct {
+    int status;
+    AERROR result;
+    int renewals;
+  } cases[] = {{404, AERROR::FAILED, 0}, {403, AERROR::FAILED, 0}, {401, AERROR::SUCCESS, 1}};
+  for (const auto& [status, result, expected] : cases) {
+    SCOPED_TRACE(status);
+    renewals = 0;
+    service().Script(question, Fault::Status(status));
+    drive()->SetOpt("access_token", service().access_token().c_str());
+    EXPECT_EQ(drive().Info(&file), result);
+    EXPECT_EQ(drive().Info(&file), AERROR::SUCCESS);
+    EXPECT_EQ(renewals, expected);
+  }
+}
+
 TEST_F(OneDriveTest, ARefusalCountsByItsReason) {
   Item file = drive().Put(Top(), "f", "data");
   const struct {
