@@ -6,13 +6,21 @@
 
 namespace server {
 
+// Which proof a service takes from a client that has a secret.
+enum class Proof {
+  kSecret,         // PKCE is for clients without one; some refuse both together.
+  kSecretAndPkce,  // Documented together.
+};
+
 struct KnownService {
-  std::string_view type;  // As the connectors call it, and so the section in server.ini.
-  const char* authorize_url;
+  std::string_view type;      // As the connectors call it, and so the section in server.ini.
+  const char* authorize_url;  // Empty where the keeper has to name such a service.
   const char* token_url;
+  Proof proof;
   const char* scopes;       // Empty where the registration alone tells them.
-  const char* register_at;  // A sentence each, for the keeper.
+  const char* register_at;  // A sentence each, for the keeper. Their "https://" become links.
   const char* permissions;
+  const char* finally = "";
 };
 
 // Null for another type.

@@ -37,13 +37,18 @@ PUBLIC_URL=
 ;CLIENT_SECRET=
 ;WEBHOOKS=0
 
-; The same for social sign-in, and [login.apple]. A section with AUTHORIZE_URL is taken as it stands.
+; The same for signing in to Tessara with Google.
 ;[login.google]
+;CLIENT_ID=
+;CLIENT_SECRET=
+
+; A section with AUTHORIZE_URL is taken as it stands, for a service of your own choice.
+;[login.apple]
 ;AUTHORIZE_URL=
 ;TOKEN_URL=
 ;CLIENT_ID=
 ;CLIENT_SECRET=
-;SCOPES=
+;SCOPES=openid email
 
 ; The version that is offered as an update.
 ;[RELEASE]
@@ -131,6 +136,7 @@ std::optional<Provider> Settings::ReadProvider(const std::string& section) const
     provider.token_url = known->token_url;
     if (provider.scopes.empty()) provider.scopes = known->scopes;
   }
+  provider.pkce = !known || known->proof == Proof::kSecretAndPkce || provider.client_secret.empty();
   if (provider.authorize_url.empty() || provider.token_url.empty() || provider.client_id.empty()) {
     return std::nullopt;
   }

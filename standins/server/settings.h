@@ -14,6 +14,7 @@ struct Provider {
   std::string client_secret;
   std::string scopes;
   bool webhooks = false;
+  bool pkce = true;  // Not everybody takes it together with a secret.
 };
 
 struct Release {

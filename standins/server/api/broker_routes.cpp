@@ -85,15 +85,25 @@ bool IsListenerOf(const Api& api, std::optional<uid_t> user, const StorageClient
 
 Response HowToSetUp(const Api& api, const std::string& section) {
   const KnownService* const known = FindKnownService(section);
-  const std::string where = known ? std::string(known->register_at) + "\n" + known->permissions
-                                  : "Register a client at the provider.";
-  return Response::Page(string_format(
-      "This server is not set up for that service yet.\n\n%s\n\nThe redirect address is\n\n    "
-      "%s\n\n"
-      "Then write into server.ini (~/Library/Application Support/Tessara3 on the server):\n\n"
-      "    [%s]\n%s    CLIENT_ID=\n    CLIENT_SECRET=\n%s\nand try again; no restart is needed.\n",
-      where.c_str(), CallbackUrl(api).c_str(), section.c_str(),
-      known ? "" : "    AUTHORIZE_URL=\n    TOKEN_URL=\n", known ? "" : "    SCOPES=\n"));
+  const bool has_addresses = known && *known->authorize_url;
+  std::string advice = "This server is not set up for that service yet.\n\n";
+  if (known) {
+    for (const char* const sentence : {known->register_at, known->permissions, known->finally}) {
+      if (*sentence) advice += std::string(sentence) + "\n";
+    }
+  } else {
+    advice += "Register a client at the provider.\n";
+  }
+  return Response::Guide(
+      advice,
+      string_format("\nThe redirect address is\n\n    %s\n\n"
+                    "Then write into server.ini (~/Library/Application Support/Tessara3 on the "
+                    "server):\n\n"
+                    "    [%s]\n%s    CLIENT_ID=\n    CLIENT_SECRET=\n%s\n"
+                    "and try again; no restart is needed.\n",
+                    CallbackUrl(api).c_str(), section.c_str(),
+                    has_addresses ? "" : "    AUTHORIZE_URL=\n    TOKEN_URL=\n",
+                    has_addresses ? "" : "    SCOPES=\n"));
 }
 
 Response SignInHasRunOut() {

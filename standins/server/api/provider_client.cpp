@@ -42,25 +42,27 @@ bool BlamesClient(const std::string& error) {
 Authorization::Authorization(Provider chosen, std::string callback)
     : provider(std::move(chosen)),
       callback_url(std::move(callback)),
-      verifier(NewSecret() + NewSecret()) {}
+      verifier(provider.pkce ? NewSecret() + NewSecret() : "") {}
 
 std::string Authorization::Url(const std::string& state) const {
   Fields query = {{"response_type", "code"},
                   {"client_id", provider.client_id},
                   {"redirect_uri", callback_url},
-                  {"state", state},
-                  {"code_challenge", Base64UrlEncode(Sha256(verifier))},
-                  {"code_challenge_method", "S256"}};
+                  {"state", state}};
+  if (!verifier.empty()) {
+    query["code_challenge"] = Base64UrlEncode(Sha256(verifier));
+    query["code_challenge_method"] = "S256";
+  }
   if (!provider.scopes.empty()) query["scope"] = provider.scopes;
   const std::string& url = provider.authorize_url;
   return url + (url.find('?') == url.npos ? "?" : "&") + EncodeForm(query);
 }
 
 Fields Authorization::Grant(const std::string& code) const {
-  return {{"grant_type", "authorization_code"},
-          {"code", code},
-          {"redirect_uri", callback_url},
-          {"code_verifier", verifier}};
+  Fields grant = {
+      {"grant_type", "authorization_code"}, {"code", code}, {"redirect_uri", callback_url}};
+  if (!verifier.empty()) grant["code_verifier"] = verifier;
+  return grant;
 }
 
 JsonObject RequestTokens(const Provider& provider, Fields grant) {

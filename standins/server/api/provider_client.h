@@ -20,7 +20,7 @@ struct Authorization {
 
   Provider provider;
   std::string callback_url;
-  std::string verifier;  // PKCE
+  std::string verifier;  // For PKCE; empty without.
 };
 
 // Why there are no tokens. `reason` is for people, and has the provider's own words.

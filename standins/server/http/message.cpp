@@ -1,6 +1,7 @@
 #include "standins/server/http/message.h"
 
 #include <algorithm>
+#include <regex>
 
 #include "common/json_of.h"
 #include "common/text.h"
@@ -19,6 +20,19 @@ std::string EscapeMarkup(std::string text) {
     replace_all(text, character, name);
   }
   return text;
+}
+
+std::string LinkAddresses(const std::string& markup) {
+  static const std::regex address("https://[^ ,()\n]+");
+  return std::regex_replace(markup, address, "<a href=\"$&\" target=_blank>$&</a>");
+}
+
+Response MarkupPage(const std::string& markup) {
+  return {200,
+          {{"Content-Type", "text/html; charset=utf-8"},
+           {"Content-Security-Policy", "default-src 'none'; frame-ancestors 'none'"},
+           {"X-Frame-Options", "DENY"}},
+          "<!DOCTYPE html><title>Tessara</title>" + markup};
 }
 
 }  // namespace
@@ -64,18 +78,19 @@ Response Response::Page(const std::string& plain_text, int status) {
   return {status, {{"Content-Type", "text/plain; charset=utf-8"}}, plain_text};
 }
 
+Response Response::Guide(const std::string& advice, const std::string& plain_text) {
+  return MarkupPage("<pre>" + LinkAddresses(EscapeMarkup(advice)) + EscapeMarkup(plain_text) +
+                    "</pre>\n");
+}
+
 Response Response::Question(const std::string& plain_text, const std::string& button,
                             const std::string& path, const Fields& answer) {
-  std::string page = "<!DOCTYPE html><title>Tessara</title><pre>" + EscapeMarkup(plain_text) +
-                     "</pre><form method=post action=\"" + path + "\">";
+  std::string page =
+      "<pre>" + EscapeMarkup(plain_text) + "</pre><form method=post action=\"" + path + "\">";
   for (const auto& [name, value] : answer) {
     page += "<input type=hidden name=\"" + name + "\" value=\"" + EscapeMarkup(value) + "\">";
   }
-  return {200,
-          {{"Content-Type", "text/html; charset=utf-8"},
-           {"Content-Security-Policy", "default-src 'none'; frame-ancestors 'none'"},
-           {"X-Frame-Options", "DENY"}},
-          page + "<button>" + EscapeMarkup(button) + "</button></form>\n"};
+  return MarkupPage(page + "<button>" + EscapeMarkup(button) + "</button></form>\n");
 }
 
 Response Response::Redirect(const std::string& url) { return {302, {{"Location", url}}}; }

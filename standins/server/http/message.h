@@ -42,6 +42,8 @@ struct Response {
   static Response Json(const JsonObject& value, int status = 200);
   static Response Error(int status, const std::string& reason);
   static Response Page(const std::string& plain_text, int status = 200);
+  // A page whose `advice` is this program's own: what begins with "https://" there can be clicked.
+  static Response Guide(const std::string& advice, const std::string& plain_text);
   // A page with one button, which posts `answer` to `path`. No other page can press it.
   static Response Question(const std::string& plain_text, const std::string& button,
                            const std::string& path, const Fields& answer);

@@ -1,6 +1,7 @@
 // Signing in at a provider, and the other answers that come from the settings.
 #include <netinet/in.h>
 #include <sys/fsuid.h>
+#include <sys/stat.h>
 
 #include <list>
 #include <thread>
@@ -32,6 +33,9 @@ class Broker : public ServerTest {
   static HttpReply Follow(const HttpReply& reply) { return Fetch("GET", reply.Header("Location")); }
 
   static auto AsNobody(auto act) {
+    // His client, too, notes there who holds a port.
+    chmod(GetSettingsPath("").c_str(), 0777);
+    chmod(GetSettingsPath("port_owners.ini").c_str(), 0666);
     setfsuid(65534);
     auto result = act();
     setfsuid(0);
@@ -108,20 +112,28 @@ TEST_F(Broker, ACodeIsGoodOnceAndOnlyForTheClientThatAsked) {
 }
 
 TEST_F(Broker, OfAKnownServiceOnlyTheClientIsMissing) {
-  const std::tuple<const char*, const char*, const char*> cases[] = {
-      {"gdrive", "https://accounts.google.com/", "access_type=offline"},
-      {"google_photo", "https://accounts.google.com/", "photoslibrary.appendonly"},
-      {"dropbox", "https://www.dropbox.com/", "token_access_type=offline"},
-      {"onedrive_v2", "https://login.microsoftonline.com/", "offline_access"},
-      {"sharepoint", "https://login.microsoftonline.com/", "Sites.ReadWrite.All"}};
-  for (const auto& [type, site, words] : cases) {
+  const struct {
+    const char *type, *site, *words;
+    bool takes_pkce_with_secret;
+  } cases[] = {{"gdrive", "https://accounts.google.com/", "access_type=offline", true},
+               {"google_photo", "https://accounts.google.com/", "photoslibrary.appendonly", true},
+               {"dropbox", "https://www.dropbox.com/", "token_access_type=offline", false},
+               {"onedrive_v2", "https://login.microsoftonline.com/", "offline_access", true},
+               {"sharepoint", "https://login.microsoftonline.com/", "Sites.ReadWrite.All", true}};
+  for (const auto& [type, site, words, takes_pkce_with_secret] : cases) {
+    SCOPED_TRACE(type);
     EXPECT_THAT(Begin(type, kListener).body,
                 testing::AllOf(HasSubstr(string_format("[%s]\n    CLIENT_ID=", type)),
-                               HasSubstr("/oauth/callback/"), Not(HasSubstr("_URL="))));
+                               HasSubstr("/oauth/callback/"), HasSubstr("<a href=\"https://"),
+                               Not(HasSubstr("_URL="))));
     server_.Set(type, "CLIENT_ID", "mine");
-    EXPECT_THAT(Begin(type, kListener).Header("Location"),
-                testing::AllOf(testing::StartsWith(site), HasSubstr(words),
-                               HasSubstr("client_id=mine"), Not(HasSubstr("+"))));
+    EXPECT_THAT(
+        Begin(type, kListener).Header("Location"),
+        testing::AllOf(testing::StartsWith(site), HasSubstr(words), HasSubstr("client_id=mine"),
+                       HasSubstr("&code_challenge="), Not(HasSubstr("+"))));
+    server_.Set(type, "CLIENT_SECRET", "secret");
+    const std::string address = Begin(type, kListener).Header("Location");
+    EXPECT_EQ(address.find("code_challenge") != address.npos, takes_pkce_with_secret);
   }
   EXPECT_THAT(Begin("login", kListener).body, HasSubstr("AUTHORIZE_URL="));
 }

@@ -1,5 +1,7 @@
 #include "standins/server/tests/oauth_provider.h"
 
+#include <algorithm>
+
 #include "common/crypto.h"
 #include "common/text.h"
 
@@ -14,6 +16,13 @@ std::string Base64Url(const std::string& bytes) {
   return text;
 }
 
+// Google's and Microsoft's pages tell of requests with both. Dropbox's own programs send either the
+// one or the other; the rest tell of the secret alone.
+bool TakesPkceWithSecret(const std::string& section) {
+  constexpr const char* kTypes[] = {"gdrive", "google", "login.", "onedrive", "sharepoint"};
+  return std::ranges::any_of(kTypes, [&](const char* type) { return section.starts_with(type); });
+}
+
 Response Refusal(const char* error, int status) {
   return Response::Json(Object({{"error", error}}), status);
 }
@@ -22,13 +31,13 @@ Response Refusal(const char* error, int status) {
 
 OAuthProvider::OAuthProvider(const Service* storage)
     : storage_(storage), good_refresh_token_(storage ? storage->refresh_token() : "refresh-1") {
-  OpenRoute("GET", "/authorize", this, &OAuthProvider::Authorize);
+  OpenRoute("GET", "/authorize/{}", this, &OAuthProvider::Authorize);
   OpenRoute("POST", "/token", this, &OAuthProvider::Token);
 }
 
 void OAuthProvider::RegisterAt(const test::AccountServer& server,
                                const std::string& section) const {
-  server.Set(section, "AUTHORIZE_URL", url() + "/authorize?access_type=offline");
+  server.Set(section, "AUTHORIZE_URL", url() + "/authorize/" + section + "?access_type=offline");
   server.Set(section, "TOKEN_URL", url() + "/token");
   server.Set(section, "CLIENT_ID", kClientId);
   server.Set(section, "CLIENT_SECRET", kClientSecret);
@@ -53,7 +62,8 @@ void OAuthProvider::Deny(bool deny) {
 
 Response OAuthProvider::Authorize(const Request& request) {
   if (request.Query("client_id") != kClientId || request.Query("response_type") != "code" ||
-      request.Query("code_challenge_method") != "S256") {
+      request.Query("code_challenge_method") !=
+          (TakesPkceWithSecret(request.args[0]) ? "S256" : "")) {
     return Refusal("invalid_request", 400);
   }
   const std::string uri = request.Query("redirect_uri");
@@ -86,9 +96,10 @@ bool OAuthProvider::Redeem(Fields& form) {
     return true;
   }
   const auto consent = consents_.extract(form["code"]);
-  return form["grant_type"] == "authorization_code" && consent &&
-         consent.mapped().redirect_uri == form["redirect_uri"] &&
-         consent.mapped().challenge == Base64Url(Sha256(form["code_verifier"]));
+  if (form["grant_type"] != "authorization_code" || !consent) return false;
+  const std::string verifier = form["code_verifier"];
+  return consent.mapped().redirect_uri == form["redirect_uri"] &&
+         consent.mapped().challenge == (verifier.empty() ? "" : Base64Url(Sha256(verifier)));
 }
 
 std::string OAuthProvider::IdToken() const {

@@ -1,5 +1,6 @@
-// An OAuth 2 provider whose user consents at once. It checks the client's secret and PKCE, and a
-// refresh token is good until it has issued another. Link test_oauth_provider.
+// An OAuth 2 provider whose user consents at once. It checks the client's secret, and a refresh
+// token is good until it has issued another. PKCE it demands as the service for which it stands
+// documents that beside a secret, and else refuses. Link test_oauth_provider.
 //
 //   fake::Running<fake::OAuthProvider> provider(&box);  // issues the tokens that this fake takes
 //   provider.RegisterAt(server, "box");                 // or "login.google"
