@@ -164,6 +164,10 @@ JsonObject SignInOf(const JsonObject& record) {
   };
   for (const char* password : kPasswords) take(password, "password");
   for (const char* value : kKeyValues) take(value, value);
+  // A key goes before a password, and a mount that has had one keeps it until it is told otherwise.
+  if (sign_in.Find("password") && !sign_in.Find("key_file")) {
+    for (const char* value : kKeyValues) sign_in.Insert(value, "");
+  }
   return sign_in;
 }
 

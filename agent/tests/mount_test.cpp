@@ -131,6 +131,26 @@ TEST_F(Mounts, ANewPasswordReachesAMountThatCouldNotTakeItAtOnce) {
   EXPECT_EQ(ReadFile(storage.folder() / "a.txt"), "hello");
 }
 
+TEST_F(Mounts, AMountThatHasHadAKeySignsInWithAPassword) {
+  Server ssh(ServerKind::kOpenSsh);
+  const std::string key = ssh.state() / "id";
+  const auto sign_in = [&](const char* name, const std::string& value) {
+    return JsonOf({{"url", ssh.Url("sftp") + "/"}, {"user", kServerUser}, {name, value}}).ToText();
+  };
+  JsonObject record =
+      StorageRecord("Ssh", {.type = "sftp", .sign_in = FormValues(sign_in("key_file", key))});
+  const std::string id = agent.AddDrive(token_, record);
+  const std::string file = agent.Mount(token_, id) + "/a.txt";
+  std::filesystem::remove(key + ".pub");  // From now on the server refuses it.
+  ssh.Restart();
+  record.Insert("connect_info", JsonObject(FormValues(sign_in("password", kServerPassword))));
+  ASSERT_EQ(agent.EditDrive(token_, id, record), 0);
+  agent.AwaitEvent(JsonOf({{"op", "item_updated"}, {"from", "agent"}, {"item_pk", id}}));
+  WriteFile(file, "hello");
+  service.AwaitUpload(file);
+  EXPECT_EQ(ReadFile(ssh.folder() / "a.txt"), "hello");
+}
+
 TEST_F(Mounts, AKilledAgentKnowsItsAccountAtOnceAndAdoptsOnlyItsMounts) {
   const std::string id = AddFolder("Work"), other = AddFolder("Other");
   const std::string path = agent.Mount(token_, id);
