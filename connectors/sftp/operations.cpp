@@ -48,7 +48,9 @@ AERROR SFTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char*
   request.may_answer_late = !IsQuickMove(*record);
   request.only_soon = true;
   const unsigned kind = record->attr != 0 ? record->attr : kAttrFile;
-  return Outcome(Run(__func__, id, request), AERROR::FAILED, target, kind, *record);
+  const Reply reply = Run(__func__, id, request);
+  if (reply.ok()) ForgetModeOfReplaced(target);
+  return Outcome(reply, AERROR::FAILED, target, kind, *record);
 }
 
 // Programs save by renaming a new file over the old one, or the old one to a backup's name. A
@@ -61,7 +63,6 @@ void SFTP::CarryModeOver(const std::string& id, const std::string& target, Reque
     const std::lock_guard lock(modes_mutex_);
     modes_of_replaced_[id] = *old->mode;
   } else if (const std::optional<int> mode = ModeOfReplaced(target)) {
-    ForgetModeOfReplaced(target);
     // With "*" libcurl goes on when the server refuses.
     const Request chmod = Command(string_format("*chmod %o", *mode).c_str(), {id});
     request.commands.insert(request.commands.begin(), chmod.commands.front());

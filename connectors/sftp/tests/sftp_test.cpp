@@ -155,6 +155,29 @@ TEST_F(Sftp, AFileThatReplacesAnotherGetsItsModeWhereTheServerAllows) {
   }
 }
 
+TEST_F(Sftp, APrivateFileStaysPrivateWhenItsSaveHasToBeRepeated) {
+  for (const char* name : {"/doc", "/other"}) WriteFile(storage_.OnDisk(name), "old");
+  fs::permissions(storage_.OnDisk("/doc"), fs::perms(0600));
+  ASSERT_EQ(Connect({}, R"({"max_sessions":"1"})"), AERROR::SUCCESS);
+  Item old = drive_->Child(root_, "doc"), saved = drive_->Put(root_, "doc.new", "new");
+  ASSERT_EQ(drive_->Move(&old, root_, root_, MakeAsideName("doc")), AERROR::SUCCESS);
+  std::atomic<bool> reading = false;
+  std::jthread reader([&, other = drive_->Child(root_, "other")] {
+    const auto read_for_long = [&](long long) {
+      reading = true;
+      std::this_thread::sleep_for(std::chrono::seconds(4));
+      return AERROR::SUCCESS;
+    };
+    std::string data;
+    EXPECT_EQ(drive_->Read(other, 0, other.size, &data, {.on_piece = read_for_long}),
+              AERROR::SUCCESS);
+  });
+  ASSERT_TRUE(Eventually([&] { return reading.load(); }));
+  EXPECT_EQ(drive_->Move(&saved, root_, root_, "doc"), AERROR::RETRY);
+  ASSERT_EQ(drive_->Move(&saved, root_, root_, "doc"), AERROR::SUCCESS);
+  EXPECT_EQ(fs::status(storage_.OnDisk("/doc")).permissions(), fs::perms(0600));
+}
+
 TEST_F(Sftp, RefusesAChangedHostKeyButNotANeighbourOnAnotherPort) {
   SftpStorage neighbour;
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
