@@ -59,6 +59,7 @@ class Call {
   }
 
   bool failed() const { return result_ != AERROR::SUCCESS; }
+  bool MayPass() const { return result_ == AERROR::RETRY; }
   char* Failure(const char* default_message) const {
     return Fail(MapSessionError(session_, result_), message_.empty() ? default_message : message_,
                 result_);
@@ -100,8 +101,24 @@ AERROR CheckNewName(const Session& session, const _FS_FILE_V2& file, const std::
   return result == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : result;
 }
 
-char* NameIsNotFree(const Session& session, AERROR why) {
-  return Fail(MapSessionError(session, why), "the new name is not known to be free", why);
+// Where the server is too busy at first, somebody else may meanwhile have taken the new name.
+template <class Function>
+char* MoveItem(const Session& session, const _FS_FILE_V2& file, const std::string& folder,
+               const std::string& name, const char* default_message, Function function) {
+  for (BusyPauses pauses;;) {
+    _FS_FILE_V2 moved = file;
+    moved.name = name;
+    if (const AERROR why = CheckNewName(session, file, folder, moved))
+      return Fail(MapSessionError(session, why), "the new name is not known to be free", why);
+    const Call call(session, [&](IProtocol_V2& protocol, char** msg) {
+      return function(protocol, &moved, msg);
+    });
+    if (call.MayPass() && pauses.Wait()) continue;
+    if (call.failed()) return call.Failure(default_message);
+    moved.attr &= ~kAttrMustBeNew;
+    moved.parent = folder;
+    return OkWithFile(moved);
+  }
 }
 
 }  // namespace
@@ -176,16 +193,10 @@ char* tsbr_rename(int64_t handle, const char* file_json, const char* new_name) {
     if (!session) return NoSuchSession();
     _FS_FILE_V2 file;
     if (!JsonToFile(file_json, &file)) return NotAFileEntry();
-    _FS_FILE_V2 renamed = file;
-    renamed.name = new_name;
-    if (const AERROR refusal = CheckNewName(*session, file, file.parent, renamed))
-      return NameIsNotFree(*session, refusal);
-    const Call call(*session, [&](IProtocol_V2& protocol, char** msg) {
-      return protocol.Rename(file.id.c_str(), file.parent.c_str(), &renamed, msg);
-    });
-    renamed.attr &= ~kAttrMustBeNew;
-    renamed.parent = file.parent;
-    return call.failed() ? call.Failure("Rename failed") : OkWithFile(renamed);
+    return MoveItem(*session, file, file.parent, new_name, "Rename failed",
+                    [&](IProtocol_V2& protocol, _FS_FILE_V2* renamed, char** msg) {
+                      return protocol.Rename(file.id.c_str(), file.parent.c_str(), renamed, msg);
+                    });
   });
 }
 
@@ -196,17 +207,12 @@ char* tsbr_move(int64_t handle, const char* file_json, const char* dest_id, cons
     if (!session) return NoSuchSession();
     _FS_FILE_V2 file;
     if (!JsonToFile(file_json, &file)) return NotAFileEntry();
-    _FS_FILE_V2 moved = file;
-    if (new_name && *new_name) moved.name = new_name;
-    if (const AERROR refusal = CheckNewName(*session, file, dest_id, moved))
-      return NameIsNotFree(*session, refusal);
-    const Call call(*session, [&](IProtocol_V2& protocol, char** msg) {
-      return IsDirectory(file) ? protocol.MoveDir(file.id.c_str(), dest_id, &moved, msg)
-                               : protocol.Move(file.id.c_str(), dest_id, &moved, msg);
-    });
-    moved.attr &= ~kAttrMustBeNew;
-    moved.parent = dest_id;
-    return call.failed() ? call.Failure("Move failed") : OkWithFile(moved);
+    const std::string name = new_name && *new_name ? new_name : file.name;
+    const auto operation = IsDirectory(file) ? &IProtocol_V2::MoveDir : &IProtocol_V2::Move;
+    return MoveItem(*session, file, dest_id, name, "Move failed",
+                    [&](IProtocol_V2& protocol, _FS_FILE_V2* moved, char** msg) {
+                      return (protocol.*operation)(file.id.c_str(), dest_id, moved, msg);
+                    });
   });
 }
 

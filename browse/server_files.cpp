@@ -17,8 +17,6 @@
 namespace tsbr {
 namespace {
 
-constexpr std::chrono::seconds kLongestPause{8};
-
 class OneName final : public IFileList {
  public:
   OneName(const std::string& folder, const std::string& name, _FS_FILE_V2* found)
@@ -42,6 +40,14 @@ class OneName final : public IFileList {
 };
 
 }  // namespace
+
+bool BusyPauses::Wait() {
+  constexpr std::chrono::seconds kLongest{8};
+  if (next_ > kLongest) return false;
+  WaitBeforeRetry(next_);
+  next_ *= 2;
+  return true;
+}
 
 ServerFiles::ServerFiles(IProtocol_V2& protocol) : protocol_(protocol) {
   char* text = nullptr;
@@ -91,9 +97,13 @@ AERROR ServerFiles::Rename(_FS_FILE_V2& file, const std::string& name, std::stri
   renamed.name = name;
   // A server may take two spellings for one name, and then finds the item itself.
   if (NameKey(name) != NameKey(file.name)) renamed.attr |= kAttrMustBeNew;
-  const AERROR result = CallProtocol(protocol_, message, [&](char** msg) {
-    return protocol_.Rename(file.id.c_str(), file.parent.c_str(), &renamed, msg);
-  });
+  AERROR result;
+  BusyPauses pauses;
+  do {
+    result = CallProtocol(protocol_, message, [&](char** msg) {
+      return protocol_.Rename(file.id.c_str(), file.parent.c_str(), &renamed, msg);
+    });
+  } while (result == AERROR::RETRY && pauses.Wait());
   if (result != AERROR::SUCCESS) return result;
   renamed.attr &= ~kAttrMustBeNew;
   renamed.parent = file.parent;
@@ -104,14 +114,13 @@ AERROR ServerFiles::Rename(_FS_FILE_V2& file, const std::string& name, std::stri
 AERROR ServerFiles::Delete(const _FS_FILE_V2& file, std::string* message) const {
   const bool is_folder = file.attr & kAttrFolder;
   const auto remove = is_folder ? &IProtocol_V2::DeleteDirectory : &IProtocol_V2::Delete;
-  for (std::chrono::seconds pause(1);; pause *= 2) {
+  for (BusyPauses pauses;;) {
     _FS_FILE_V2 item = file;
     if (is_folder) item.attr |= kAttrWithContent;
     const AERROR result = CallProtocol(protocol_, message,
                                        [&](char** msg) { return (protocol_.*remove)(&item, msg); });
     if (result != AERROR::RETRY) return result;
-    if (pause > kLongestPause) return AERROR::FAILED;
-    WaitBeforeRetry(pause);
+    if (!pauses.Wait()) return AERROR::FAILED;
     if (is_folder) continue;
     _FS_FILE_V2 now;
     const AERROR look = LookUp(file.id, kAttrFile, &now);

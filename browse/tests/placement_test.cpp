@@ -181,6 +181,36 @@ TEST(BrokenLine, LeavesOneWholeFileOnFtp) { BreakAtEveryStep<FtpStorage>(false);
 TEST(BrokenLine, LeavesOneWholeFileOnSftp) { BreakAtEveryStep<SftpStorage>(true); }
 TEST(BrokenLine, LeavesOneWholeFileOnWebDav) { BreakAtEveryStep<WebDavStorage>(false); }
 
+// One session serves all, and each transfer takes longer than a change may wait.
+TEST(Rename, GoesThroughBesideTransfers) {
+  SftpStorage storage;
+  FaultProxy proxy(storage.server().port());
+  proxy.Script({"*rate 1000"});
+  const TempDir local;
+  WriteFile(storage.OnDisk("/large"), std::string(4 << 20, 'x'));
+  const std::vector<std::string> names = {"a", "b", "c", "d"};
+  for (const std::string& name : names) WriteFile(storage.OnDisk("/" + name), "");
+  const Browser browser(SpecOf({"sftp", "sftp", storage.SignIn({{"url", proxy.Url("sftp")}}),
+                                FormValues(R"({"max_sessions":"1"})")}));
+  std::vector<JsonObject> files;
+  for (const std::string& name : names) files.push_back(browser.Child(browser.root_id(), name));
+  const JsonObject large = browser.Child(browser.root_id(), "large");
+  const int64_t first = browser.StartDownload(large, local / "1");
+  Browser::AwaitProgress(first);
+  const int64_t second = browser.StartDownload(large, local / "2");
+  {
+    std::vector<std::jthread> renames;
+    for (const JsonObject& file : files) {
+      renames.emplace_back([&] {
+        const std::string name = "new " + file.TextAt("name");
+        EXPECT_EQ(CodeOf(Take(tsbr_rename(browser.handle(), file.ToText().c_str(), name.c_str()))),
+                  0);
+      });
+    }
+  }
+  for (const int64_t download : {first, second}) EXPECT_EQ(CodeOf(Browser::Await(download)), 0);
+}
+
 // After a crash in the middle of a replacement the old file may be found under its other name for
 // days, and the new one beside it.
 TEST(BrokenLine, WhatSomebodyHasSavedMeanwhileIntoTheOldFileStays) {
