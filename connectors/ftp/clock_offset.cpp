@@ -12,7 +12,7 @@ void FTP::CheckTimezoneGap() {
     // It has an id once the server may have it. When it won't go there is nothing more to try.
     if (!probe.id.empty()) Delete(&probe, nullptr);
   });
-  if (!Store(id, {.path = ItemPath(id)}, nullptr, probe).ok()) return;
+  if (!Store(id, {.path = ItemPath(id)}, nullptr, probe, UPLOAD_FLAG::kBrowser).ok()) return;
   probe.id = id;
   const Reply asked = Run({.path = ItemPath(id), .want_time = true});
   std::vector<ListedItem> items;

@@ -110,13 +110,13 @@ AERROR FTP::Read(const char* id, long long offset, long long length,
 }
 
 AERROR FTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                   _FS_FILE_V2* record, UPLOAD_FLAG, char** msg) {
+                   _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) {
   ClearMessage(msg);
   if (!parent || !record || (!source && record->size > 0)) return AERROR::ACCESS_VIOLATION;
   const std::optional<std::string> id = NewId(parent, record->name);
   if (!id) return AERROR::INVALID_NAME;
   const Reply reply =
-      Store(*id, {.path = ItemPath(*id), .handle = std::move(handle)}, source, *record);
+      Store(*id, {.path = ItemPath(*id), .handle = std::move(handle)}, source, *record, flag);
   if (!reply.ok()) return UploadFailure(reply, msg);
   record->attr = kAttrFile;
   _FS_FILE_V2 stored = *record;

@@ -85,7 +85,7 @@ bool connection::IsSpent(const Settings& settings) {
 }
 
 bool connection::IsForgotten(const std::shared_ptr<_FS_HANDLE>& handle, std::chrono::seconds rest) {
-  if (!IsSignedIn() || Clock::now() - last_used_ < rest) return false;
+  if (!IsSignedIn() || std::chrono::steady_clock::now() - last_used_ < rest) return false;
   Request question{.want_time = true, .handle = handle, .stall_limit = 10s};
   if (settings_.type == Settings::Type::kFtp) question.commands = {"NOOP"};
   return exec(question).IsUnanswered();
@@ -228,7 +228,6 @@ bool connection::SwitchToUtf8(const std::shared_ptr<_FS_HANDLE>& handle) {
 int connection::BeforeRequest(void* self, char* peer, char* local, int, int local_port) {
   auto& session = *static_cast<connection*>(self);
   session.request_begun_ = true;
-  session.too_late_ = Clock::now() >= session.latest_;
   session.signed_in_anew_ = std::exchange(session.local_port_, local_port) != local_port;
   session.Set(CURLOPT_QUOTE, session.signed_in_anew_ ? session.greeting_.get() : nullptr);
   // In active mode the server is known by its address. On this machine all users have that, and
@@ -236,15 +235,11 @@ int connection::BeforeRequest(void* self, char* peer, char* local, int, int loca
   const bool is_here = !strcmp(peer, local) || std::string_view(peer).starts_with("127.");
   const bool active = session.settings_.active && !is_here && !session.settings_.proxy.NamesProxy();
   session.Set(CURLOPT_FTPPORT, active ? "-" : nullptr);
-  if (!session.too_late_) return CURL_PREREQFUNC_OK;
-  session.Set(CURLOPT_POSTQUOTE, nullptr);  // Without commands the session stays as it is.
-  return session.uploads_ ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+  return CURL_PREREQFUNC_OK;
 }
 
-Reply connection::exec(const Request& request, Clock::time_point latest) {
-  request_begun_ = signed_in_anew_ = close_failed_ = too_late_ = false;
-  latest_ = latest;
-  uploads_ = request.upload != nullptr;
+Reply connection::exec(const Request& request) {
+  request_begun_ = signed_in_anew_ = close_failed_ = false;
   refusal_ = Refusal::kNone;
   // An upload empties the server's file before it asks for the first byte.
   if (request.handle && !request.handle->IsOpened()) return {.code = CURLE_ABORTED_BY_CALLBACK};
@@ -276,8 +271,7 @@ Reply connection::exec(const Request& request, Clock::time_point latest) {
   if (!reply.ok() && !request_begun_) NoteFailedSignIn(reply);
   out_of_tickets_ = needs_tickets_ && request.upload;
   if (pipelined && request.length > 0 && reply.ok()) LearnReadWindow(exchange.received());
-  last_used_ = Clock::now();
-  if (too_late_) reply.code = Reply::kTooLate;
+  last_used_ = std::chrono::steady_clock::now();
   return reply;
 }
 

@@ -18,8 +18,6 @@ namespace _FTP {
 // Used by one thread at a time.
 class connection {
  public:
-  using Clock = std::chrono::steady_clock;
-
   connection(Settings settings, std::shared_ptr<ServerLine> line);
   connection(const connection&) = delete;
   connection& operator=(const connection&) = delete;
@@ -30,8 +28,7 @@ class connection {
   // Closing `handle` ends the attempt.
   Reply connect(const std::shared_ptr<_FS_HANDLE>& handle);
 
-  // The code is Reply::kTooLate when nothing could go out before `latest`.
-  Reply exec(const Request& request, Clock::time_point latest = Clock::time_point::max());
+  Reply exec(const Request& request);
 
   // Why an FTP server refused the last sign-in. Nothing of the request for which that was needed
   // has been sent. Many a server that has sessions enough answers as to a wrong password.
@@ -87,10 +84,7 @@ class connection {
   std::optional<KnownHost> known_host_;
   CurlList greeting_;   // the commands that every new FTP session needs
   int local_port_ = 0;  // tells one session from the next
-  Clock::time_point last_used_;
-  Clock::time_point latest_;  // the next request goes out before that, or not at all
-  bool too_late_ = false;
-  bool uploads_ = false;
+  std::chrono::steady_clock::time_point last_used_;
   bool needs_tickets_ = false;  // FTP over TLS 1.3: see SetFtpOptions
   bool out_of_tickets_ = false;
   bool request_begun_ = false;

@@ -19,16 +19,15 @@ constexpr auto kHangUpNoticedWithin = 3s;
 
 // An FTP server that is out of ports for data connections mostly has one a moment later, and a
 // stranger who has connected to ours must find the next one again.
-Reply ExecWithPatience(connection& session, const Request& request,
-                       connection::Clock::time_point latest) {
+Reply ExecWithPatience(connection& session, const Request& request) {
   constexpr int kMostRuns = 6;
   const auto has_no_port = [](const Reply& reply) {
     return reply.code == CURLE_FTP_WEIRD_PASV_REPLY || reply.code == CURLE_FTP_PORT_FAILED;
   };
-  Reply reply = session.exec(request, latest);
+  Reply reply = session.exec(request);
   for (int runs = 1; has_no_port(reply) && runs < kMostRuns; ++runs) {
     std::this_thread::sleep_for(200ms);
-    reply = session.exec(request, latest);
+    reply = session.exec(request);
   }
   return reply;
 }
@@ -47,7 +46,7 @@ AERROR pool::TestConnect() {
   Reply result{.sign_in = AERROR::FAILED};
   const ScopeExit give_back([&] { push_con(std::move(session), result.ok()); });
   auto waits_since = Clock::time_point::max();
-  result = get_con(session, waits_since, false);
+  result = get_con({}, session, waits_since);
   return result.sign_in;
 }
 
@@ -62,16 +61,21 @@ Reply pool::Run(const Request& request) {
     std::unique_ptr<connection> session;
     Reply reply;
     const ScopeExit give_back([&] { push_con(std::move(session), reply.SparesSession()); });
-    reply = get_con(session, waits_since, request.MovesFile());
+    reply = get_con(request, session, waits_since);
     if (!session) return reply;
     const bool signed_in = reply.ok();
     if (signed_in && session->IsForgotten(request.handle, rest)) {
       reply.code = CURLE_OPERATION_TIMEDOUT;
       continue;
     }
-    const auto latest = request.only_soon ? waits_since + kLongWait : Clock::time_point::max();
-    if (signed_in) reply = ExecWithPatience(*session, request, latest);
-    if (reply.code == Reply::kTooLate && !request.upload) KeepPlace();
+    if (signed_in && request.only_soon && !session->IsSignedIn()) {
+      reply = session->exec({.handle = request.handle, .stall_limit = request.stall_limit});
+      if (reply.ok()) NoteSignIn(*session);
+    }
+    const bool too_late = request.only_soon && Clock::now() - waits_since >= kLongWait;
+    if (reply.ok())
+      reply = too_late ? Reply{.code = Reply::kTooLate} : ExecWithPatience(*session, request);
+    if (request.only_soon && !request.upload) NoteChange(reply.code == Reply::kTooLate);
     if (signed_in && session->HasSignedInAnew()) NoteSignIn(*session);
     if (session->refusal() != Refusal::kNone) {
       reply.code = Reply::kNoSession;
@@ -126,10 +130,10 @@ void pool::NoteSignIn(const connection& session) {
   freed_.notify_all();
 }
 
-void pool::KeepPlace() {
+void pool::NoteChange(bool too_late) {
   constexpr auto kLookedWithin = 10s;
   const std::lock_guard lock(mutex_);
-  place_kept_until_ = Clock::now() + kLookedWithin;
+  place_kept_until_ = too_late ? Clock::now() + kLookedWithin : Clock::time_point();
 }
 
 void pool::NoteHangUp() {
@@ -146,19 +150,19 @@ void pool::SetInfo(Settings settings) {
   settings_ = std::move(settings);
 }
 
-Reply pool::get_con(std::unique_ptr<connection>& session, Clock::time_point& waits_since,
-                    bool moves_file) {
+Reply pool::get_con(const Request& request, std::unique_ptr<connection>& session,
+                    Clock::time_point& waits_since) {
   Sessions spent;
   std::unique_lock lock(mutex_);
-  const Reply place = AwaitPlace(lock, moves_file);
+  const Reply place = AwaitPlace(lock, request);
   waits_since = std::min(waits_since, Clock::now());
   ++in_use_;
   if (!place.ok()) return place;
-  session = TakeIdle(false, spent);
+  session = TakeIdle(request, false, spent);
   if (session) return {.code = CURLE_OK};
   const std::shared_ptr<Newcomer> newcomer = SignInAnother(std::exchange(spent, {}));
   freed_.wait(lock, [&] {
-    if (!newcomer->result) session = TakeIdle(true, spent);
+    if (!newcomer->result) session = TakeIdle(request, true, spent);
     return newcomer->result || session;
   });
   if (session) {
@@ -170,13 +174,13 @@ Reply pool::get_con(std::unique_ptr<connection>& session, Clock::time_point& wai
   return *newcomer->result;
 }
 
-Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock, bool moves_file) {
+Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& request) {
   constexpr auto kWorthWaiting = 2s;
   for (;;) {
     const auto now = Clock::now();
     const bool must_sign_in = CountSignedInIdle() == 0;
     if (must_sign_in && trust_.IsLost()) return {.sign_in = AERROR::ACCESS_DENIED};
-    const int kept = moves_file && now < place_kept_until_ ? 1 : 0;
+    const int kept = request.MovesFile() && now < place_kept_until_ ? 1 : 0;
     const bool is_full = in_use_ + kept >= (now < probe_again_ ? admitted_ : max_sessions_);
     const bool is_early = must_sign_in && now < trust_.next_try();
     if (!is_full && !is_early) {
@@ -227,10 +231,15 @@ void pool::Deliver(Newcomer& newcomer, const Reply& result) {
   push_con(std::move(newcomer.session), result.ok());
 }
 
-// One whose last transfer was broken off would have to sign in again, so it comes last.
-std::unique_ptr<connection> pool::TakeIdle(bool only_signed_in, Sessions& spent) {
+// One whose last transfer was broken off would have to sign in again, so it comes last. What only
+// asks keeps the sessions in use in turn; a change goes where the server has just answered.
+std::unique_ptr<connection> pool::TakeIdle(const Request& request, bool only_signed_in,
+                                           Sessions& spent) {
+  const auto is_signed_in = [](const auto& idle) { return idle->IsSignedIn(); };
   while (!idle_.empty()) {
-    auto chosen = std::ranges::find_if(idle_, [](const auto& idle) { return idle->IsSignedIn(); });
+    auto chosen = std::ranges::find_if(idle_, is_signed_in);
+    if (request.only_soon && chosen != idle_.end())
+      chosen = std::prev(std::find_if(idle_.rbegin(), idle_.rend(), is_signed_in).base());
     if (chosen == idle_.end() && only_signed_in) return nullptr;
     if (chosen == idle_.end()) chosen = idle_.begin();
     std::unique_ptr<connection> session = std::move(*chosen);

@@ -58,24 +58,25 @@ class pool {
 
   // Takes a place among the sessions, which push_con gives back, also after a failure. From then on
   // only the server is waited for: `waits_since` is that moment, if it was not an earlier one.
-  Reply get_con(std::unique_ptr<connection>& session, Clock::time_point& waits_since,
-                bool moves_file);
+  Reply get_con(const Request& request, std::unique_ptr<connection>& session,
+                Clock::time_point& waits_since);
   // With the lock. Those that are `spent` are to be closed without it.
-  std::unique_ptr<connection> TakeIdle(bool only_signed_in, Sessions& spent);
+  std::unique_ptr<connection> TakeIdle(const Request& request, bool only_signed_in,
+                                       Sessions& spent);
   std::shared_ptr<Newcomer> SignInAnother(Sessions spent);  // with the lock
   void SignIn(Newcomer& newcomer, const Settings& settings);
   void Deliver(Newcomer& newcomer, const Reply& result);
   void push_con(std::unique_ptr<connection> session, bool keep);
   void init_con(connection& session, const Settings& settings);
   // With the lock, as the next: until there is a place, or no sign-in is due for long.
-  Reply AwaitPlace(std::unique_lock<std::mutex>& lock, bool moves_file);
+  Reply AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& request);
   int CountSignedInIdle() const;
   // For the holder of a place whose sign-in was refused: whether another try is worth it.
   bool ExpectRoom(Refusal refusal, const std::string& words, bool had_place);
   void NoteSignIn(const connection& session);
   void NoteHangUp();
-  // For a change that came too late: who has looked at the file again must not come too late again.
-  void KeepPlace();
+  // Of a delete or rename. Who has looked again, as it came too late, must not come too late again.
+  void NoteChange(bool too_late);
 
   const int max_sessions_;
   const std::shared_ptr<ServerLine> line_ = std::make_shared<ServerLine>();

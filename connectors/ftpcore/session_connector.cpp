@@ -191,11 +191,11 @@ AERROR SessionConnector::Download(const std::string& id, std::string path, long 
 }
 
 Reply SessionConnector::Store(const std::string& id, Request request, ICacheIO* source,
-                              _FS_FILE_V2& record) {
+                              _FS_FILE_V2& record, UPLOAD_FLAG flag) {
   TS_LOG(DEBUG, kLogProtocol, "Upload id [%s], size %lld", id.c_str(), record.size);
   _UPLOADCTX body(request.handle, source, 0, record.size);
   request.upload = &body;
-  request.only_soon = true;
+  request.only_soon = flag != UPLOAD_FLAG::kBrowser;
   request.speed_limit = speed_limit();
   const Reply reply = Run("Upload", id, request);
   if (!reply.ok() && body.begun()) record.id = id;

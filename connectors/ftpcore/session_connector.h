@@ -51,7 +51,8 @@ class SessionConnector : public Connector {
 
   // Runs `request` as an upload of the record's size. When that fails halfway, the record gets the
   // id of the stump that it left.
-  Reply Store(const std::string& id, Request request, ICacheIO* source, _FS_FILE_V2& record);
+  Reply Store(const std::string& id, Request request, ICacheIO* source, _FS_FILE_V2& record,
+              UPLOAD_FLAG flag);
 
   // The drive's folder and the id: "/data/a", or "/" at the least.
   std::string ServerPath(const std::string& id) const;

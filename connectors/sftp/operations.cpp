@@ -123,7 +123,7 @@ AERROR SFTP::Read(const char* id, long long offset, long long length,
 }
 
 AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                    _FS_FILE_V2* record, UPLOAD_FLAG, char** msg) {
+                    _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) {
   ClearMessage(msg);
   if (!parent || !source || !record) return AERROR::INVALID_PARAMETER;
   if (!IsPlainName(record->name)) return AERROR::INVALID_NAME;
@@ -133,7 +133,7 @@ AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
   // Writable, or the next upload, which writes in place, would be refused.
   if (const auto mode = ModeOfReplaced(id)) request.new_file_mode = *mode | S_IWUSR;
   const time_t began = Clock::to_time_t(Clock::now() - kClocksInStep);
-  const Reply reply = Store(id, std::move(request), source, *record);
+  const Reply reply = Store(id, std::move(request), source, *record, flag);
   if (!reply.ok()) return UploadFailure(reply, msg);
   ForgetModeOfReplaced(id);
   time_t time = 0;

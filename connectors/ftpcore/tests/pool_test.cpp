@@ -43,6 +43,10 @@ class Pool : public testing::TestWithParam<Settings::Type> {
     std::this_thread::sleep_for(rest);
   }
 
+  size_t CountSignIns() const {
+    return split(server_.Log(), sftp_ ? "Accepted password" : "Login successful").size();
+  }
+
   void InOwnNetwork(const std::function<void(const test::Server&, pool&)>& test) const {
     std::thread([&] {
       ASSERT_EQ(unshare(CLONE_NEWNET), 0);
@@ -156,7 +160,8 @@ TEST_P(Pool, ADeleteThatHasWaitedForTheServerIsNotSent) {
 // Large files may keep every session busy for minutes. Who has looked again comes before the next.
 TEST_P(Pool, ADeleteThatHasWaitedForOthersIsNotSentUntilSomebodyHasLooked) {
   test::WriteFile(server_.folder() / "file", "data");
-  const Request remove{.commands = {sftp_ ? "rm /file" : "DELE file"}, .only_soon = true};
+  test::WriteFile(server_.folder() / "other", "");
+  const Request remove{.commands = {sftp_ ? "rm /other" : "DELE other"}, .only_soon = true};
   std::atomic<int> read = 0;
   const auto read_for_long = [&] {
     const auto receive = [](std::string_view) {
@@ -169,10 +174,14 @@ TEST_P(Pool, ADeleteThatHasWaitedForOthersIsNotSentUntilSomebodyHasLooked) {
   const std::jthread first(read_for_long);
   std::this_thread::sleep_for(500ms);
   EXPECT_EQ(pool_.Run(remove).code, Reply::kTooLate);
-  const std::jthread next(read_for_long);
+  std::jthread next(read_for_long);
   std::this_thread::sleep_for(500ms);
   EXPECT_TRUE(pool_.Run(listing_).ok());
   EXPECT_EQ(read, 1);
+  EXPECT_TRUE(pool_.Run(remove).ok());
+  const auto began = std::chrono::steady_clock::now();
+  next.join();
+  EXPECT_LT(std::chrono::steady_clock::now() - began, 7s) << "nobody had to look any more";
 }
 
 TEST_P(Pool, NothingIsDeletedOrReplacedAfterALongSignIn) {
@@ -188,8 +197,11 @@ TEST_P(Pool, NothingIsDeletedOrReplacedAfterALongSignIn) {
       std::this_thread::sleep_for(4s);
       server_.Thaw();
     });
+    const size_t sign_ins = CountSignIns();
     EXPECT_EQ(pool_.Run(change).code, Reply::kTooLate);
     EXPECT_EQ(test::ReadFile(server_.folder() / "file"), "data");
+    EXPECT_TRUE(pool_.Run(listing_).ok());
+    EXPECT_EQ(CountSignIns(), sign_ins + 1) << "the session that was waited for is of use";
   }
 }
 
