@@ -59,6 +59,16 @@ TsColumn {
             }
         }
     }
+    TsText {
+        objectName: "login.reason"
+        Layout.fillWidth: true
+        Layout.bottomMargin: 6
+        visible: text !== ""
+        text: column.view.status.reason
+        textStyle: theme.bodySmall
+        horizontalAlignment: Text.AlignHCenter
+        lines: 0
+    }
     RowLayout {
         Layout.topMargin: 2
         Layout.bottomMargin: 12

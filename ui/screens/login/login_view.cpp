@@ -39,8 +39,10 @@ StatusLineData statusLineFor(const LoginUiState& state, const AppLocalizations& 
                              const QString& product) {
   const auto problem = [&](const QString& text, const char* tone) {
     const bool repeats = state.kind == Kind::Failed && state.failure == AuthFailure::proxyAuth;
-    return StatusLineData{
-        .text = text, .tone = tone, .tooltip = state.message.value_or(repeats ? text : "")};
+    return StatusLineData{.text = text,
+                          .tone = tone,
+                          .tooltip = state.message.value_or(repeats ? text : ""),
+                          .reason = state.kind == Kind::Failed ? state.message.value_or("") : ""};
   };
   const auto busy = [&](const QString& text) {
     return StatusLineData{

@@ -17,6 +17,7 @@ struct StatusLineData {
   TS_FIELD(bool, busy)
   TS_FIELD(bool, cancellable)
   TS_FIELD(QString, tooltip)
+  TS_FIELD(QString, reason)  // In the server's words.
 };
 
 // Stands in the form's place.

@@ -62,7 +62,10 @@ TEST_F(LoginScreenTest, TheFormWorksOnlyWhileNothingIsUnderWay) {
   EXPECT_THAT(*backend_.requests.at(0).body,
               testing::EndsWith("example.org&password=%20secret%20"));
   EXPECT_EQ(ui.focusedKey(), "login.password");
+  EXPECT_FALSE(ui.has("login.reason"));
   pictures("login", "failed");
+  auth_.setState(LoginUiState::failed(AuthFailure::loginRejected, "No <b>password</b> yet."));
+  EXPECT_EQ(ui.text("login.reason"), "No <b>password</b> yet.");
   auth_.setState(LoginUiState::unsupportedAccount("<b>Use Google</b>"));
   EXPECT_EQ(ui.tooltip("login.statusLine"), "<b>Use Google</b>");
 }
