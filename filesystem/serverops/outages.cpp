@@ -97,7 +97,8 @@ void NoteProgress(const IProtocol_V2& server) {
   g_outages[&server].heard_at = Outage::Clock::now();
 }
 
-void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server, const std::string& root_id,
+void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server,
+                     std::function<_FS_FILE_V2()> choose,
                      std::chrono::steady_clock::time_point waits_since) {
   const auto now = Outage::Clock::now();
   {
@@ -108,10 +109,12 @@ void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server, const std::str
     outage.is_asked = true;
     outage.asked_at = now;
   }
-  RunOnMetaQueue([server, root_id](bool cancelled) {
-    _FS_FILE_V2 like, found;
-    like.attr = kAttrFolder;
-    if (!cancelled) static_cast<void>(LookUpItem(*server, root_id, like, &found));
+  RunOnMetaQueue([server, choose = std::move(choose)](bool cancelled) {
+    if (!cancelled) {
+      const _FS_FILE_V2 item = choose();
+      _FS_FILE_V2 found;
+      static_cast<void>(LookUpItem(*server, item.id, item, &found));
+    }
     std::lock_guard lock(g_lock);
     g_outages[server.get()].is_asked = false;
   });

@@ -6,13 +6,14 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <memory>
-#include <string>
 
 #include "common/aerror.h"
 #include "platform/clock.h"
 
 struct IProtocol_V2;
+struct _FS_FILE_V2;
 
 // When something was asked for.
 struct Moment {
@@ -35,9 +36,10 @@ void NoteOutcome(const IProtocol_V2& server, AERROR result);
 void NoteLook(const IProtocol_V2& server, AERROR result, std::chrono::nanoseconds lasted);
 // Content moves, so the server is there, however long it lets others wait.
 void NoteProgress(const IProtocol_V2& server);
-// For who waits for the server: looks at the drive's root in the background, if nothing has been
-// heard for a second. It may be only one file that makes the server hang.
-void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server, const std::string& root_id,
+// For who waits for the server: looks at the item that `choose` gives, in the background, if
+// nothing has been heard for a second. It may be only one file that makes the server hang.
+void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server,
+                     std::function<_FS_FILE_V2()> choose,
                      std::chrono::steady_clock::time_point waits_since);
 // Whether a look has got no answer since then.
 bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time);
