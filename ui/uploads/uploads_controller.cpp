@@ -54,6 +54,10 @@ void UploadsController::onEvent(const FsEvent& event) {
   if (kind == failed && !(previous && previous->isFailed())) {
     emit uploadFailed(uploadFileName(item->path));
   }
+  // A kept copy gives its row to a newer file of that name, and gets it back once that is sent.
+  if (previous && !previous->recoveredPath.isEmpty() && item->recoveredPath.isEmpty()) {
+    recovered_.remove(item->originPath);
+  }
   store(std::move(*item), kind == begin);
   kind == progress || kind == finished ? publishLater() : publishSoon();
 }

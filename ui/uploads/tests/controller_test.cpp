@@ -205,6 +205,23 @@ TEST_F(Uploads, AllThatAnUnmountHasKeptIsListedUntilItIsSentAnew) {
   EXPECT_TRUE(agent_.sent.empty());
 }
 
+TEST_F(Uploads, AKeptCopyIsListedAgainOnceANewerFileOfItsNameIsSent) {
+  const UploadsController::RecoveredCopies copies = {{"Work/a", "/kept/a"}};
+  uploads_.showRecovered(copies);
+  service_.begin("a");
+  uploads_.showRecovered(copies);
+  tick();
+  EXPECT_EQ(itemNamed("a").status, UploadStatus::waiting);
+
+  service_.finish("a");
+  tick();
+  tick();
+  EXPECT_TRUE(uploads_.state().items.empty());
+  uploads_.showRecovered(copies);
+  tick();
+  EXPECT_EQ(itemNamed("a").recoveredPath, "/kept/a");
+}
+
 TEST_F(Uploads, ALateAnswerLeavesANewUploadOfTheFileAlone) {
   for (const int code : {0, -1}) {
     const Completer<IpcEnvelope> late;
