@@ -1,5 +1,12 @@
 #include "common/trust.h"
 
+#include <arpa/inet.h>
+#include <netinet/in.h>
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
 #include "common/files.h"
 #include "common/log.h"
 #include "common/path.h"
@@ -16,13 +23,31 @@ constexpr char kLogTrust[] = "[TRUST     ]", kSection[] = "OWNERS";
 
 std::string OwnersPath() { return GetSettingsPath("port_owners.ini"); }
 
-bool IsFirstOwner(const std::string& port, std::optional<uid_t> owner) {
-  const auto first = ReadProfileValue(kSection, port, OwnersPath());
-  if (first) return owner && (*first == std::to_string(*owner) || IsTrustedUser(owner));
+// The listeners are those that a connection to the port may reach.
+bool MayHearSecrets(std::vector<std::optional<uid_t>> listeners, const std::string& port) {
+  std::erase(listeners, std::nullopt);
+  const std::string server = GetServerUrl();
+  const bool is_ours = IsLoopbackUrl(server) && SplitUrl(server).port == port;
+  if (is_ours && UsesEmbeddedServer())
+    return !listeners.empty() && std::ranges::all_of(listeners, IsTrustedUser);
+
+  std::optional<std::string> first = ReadProfileValue(kSection, port, OwnersPath());
   // Nobody listens where a container's port is led elsewhere; or the server is down.
-  return !owner ||
-         (CreateDirectoryRecursively(ParentPath(OwnersPath())) &&
-          WritePrivateProfileString(kSection, port, std::to_string(*owner), OwnersPath()));
+  if (listeners.empty()) return !first;
+  if (!first) {
+    first = std::to_string(*listeners.front());
+    if (!CreateDirectoryRecursively(ParentPath(OwnersPath())) ||
+        !WritePrivateProfileString(kSection, port, *first, OwnersPath()))
+      return false;
+  }
+  const bool are_believed = std::ranges::all_of(listeners, [&](std::optional<uid_t> owner) {
+    return IsTrustedUser(owner) || std::to_string(*owner) == first;
+  });
+  if (!are_believed) {
+    TS_LOG(WARNING, kLogTrust, "Another user than at first (%s) holds port %s: nothing is sent",
+           OwnersPath().c_str(), port.c_str());
+  }
+  return are_believed;
 }
 
 }  // namespace
@@ -35,18 +60,22 @@ bool IsLoopbackUrl(const std::string& url) {
 
 bool MaySendSecretsTo(const std::string& url) {
   if (!IsLoopbackUrl(url)) return true;
-  const std::string server = GetServerUrl(), port = SplitUrl(url).port;
-  const bool is_ours = IsLoopbackUrl(server) && SplitUrl(server).port == port;
+  const std::string host = SplitUrl(url).host, port = SplitUrl(url).port;
   const int number = ParseInteger(port).value_or(0);
-  std::optional<uid_t> owner = platform::ListenerUid(number);
-  if (is_ours && UsesEmbeddedServer()) return IsTrustedUser(owner);
-  // "localhost" has two addresses, and some servers listen only on the second.
-  if (!owner) owner = platform::Ip6ListenerUid(number);
-  const bool is_one_users = !owner || platform::IsOnlyListener(*owner, number);
-  if (is_one_users && IsFirstOwner(port, owner)) return true;
-  if (owner) {
-    TS_LOG(WARNING, kLogTrust, "Another user than at first (%s) holds port %s: nothing is sent",
-           OwnersPath().c_str(), port.c_str());
+  if (host.starts_with("127.")) {
+    const sockaddr_in address = {.sin_family = AF_INET,
+                                 .sin_port = htons(static_cast<uint16_t>(number)),
+                                 .sin_addr = {inet_addr(host.c_str())}};
+    return MaySendSecretsTo(reinterpret_cast<const sockaddr&>(address));
   }
-  return false;
+  std::vector<std::optional<uid_t>> listeners = {platform::Ip6ListenerUid(number)};
+  if (host == "localhost") listeners.push_back(platform::ListenerUid(number));  // It has both.
+  return MayHearSecrets(std::move(listeners), port);
+}
+
+bool MaySendSecretsTo(const sockaddr& address) {
+  if (!platform::IsOwnAddress(address)) return true;
+  // It lies where that of IPv6 does.
+  const int port = ntohs(reinterpret_cast<const sockaddr_in&>(address).sin_port);
+  return MayHearSecrets({platform::ListenerUid(address)}, std::to_string(port));
 }

@@ -1,6 +1,7 @@
 // Every user of this machine can open a loopback port. Whom a program believes there. Any thread.
 #pragma once
 
+#include <sys/socket.h>
 #include <sys/types.h>
 
 #include <optional>
@@ -17,3 +18,6 @@ bool IsLoopbackUrl(const std::string& url);
 // while a trusted user holds the port, and any other, such as a storage, while it is he who did
 // when it was first asked, or a trusted one. Else it counts as down.
 bool MaySendSecretsTo(const std::string& url);
+
+// The same for where a server's or a proxy's name has led: this machine has other addresses, too.
+bool MaySendSecretsTo(const sockaddr& address);

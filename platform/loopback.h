@@ -2,6 +2,7 @@
 // Every descriptor made here is non-blocking and closed on exec.
 #pragma once
 
+#include <sys/socket.h>
 #include <sys/types.h>
 
 #include <memory>
@@ -25,6 +26,10 @@ std::optional<uid_t> PeerUid(int connection);
 // The user whose socket would take a connection to the port. Nothing when nobody listens.
 std::optional<uid_t> ListenerUid(int port);
 std::optional<uid_t> Ip6ListenerUid(int port);  // On ::1.
+std::optional<uid_t> ListenerUid(const sockaddr& address);
+
+// Whether it is one of this machine's: any of its users can listen there.
+bool IsOwnAddress(const sockaddr& address);
 
 // Whether that user, and nobody else, would take a connection to the port of "localhost", which has
 // two addresses.

@@ -10,6 +10,7 @@
 #include <cerrno>
 
 #include "common/log.h"
+#include "common/trust.h"
 
 namespace {
 
@@ -51,6 +52,9 @@ void OpenSockets::Watch(CURL* curl) {
 // keep the first connection open, and with it one of the sessions that the server allows.
 curl_socket_t OpenSockets::Open(void* self, curlsocktype, curl_sockaddr* address) try {
   auto& sockets = static_cast<OpenSockets*>(self)->Present();
+  // Those beside an open one are an FTP server's for a transfer, each with a port of its own.
+  const bool is_first = std::ranges::all_of(sockets, [](int s) { return PeerAddress(s).empty(); });
+  if (is_first && !MaySendSecretsTo(address->addr)) return CURL_SOCKET_BAD;
   sockets.reserve(sockets.size() + 1);
   const int opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
   if (opened < 0) return opened;

@@ -1,5 +1,6 @@
 #include "common/trust.h"
 
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <sys/fsuid.h>
@@ -77,6 +78,43 @@ TEST_P(AnotherServer, HoldsItsPortAsWhoHeldItFirst) {
   EXPECT_TRUE(MaySendSecretsTo("http://127.0.0.1:1"));
   EXPECT_TRUE(
       RemoveProfileValue("SERVER", "URL", GetServerIniPath(), Durability::kSurvivesProcess));
+}
+
+TEST(Trust, EveryAddressOfThisMachineCanBeTakenByOthers) {
+  const int port = test::FreePort();
+  const auto address = [&](const char* host) {
+    const sockaddr_in made = {
+        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {inet_addr(host)}};
+    return reinterpret_cast<const sockaddr&>(made);
+  };
+  const auto listen_as = [&](uid_t owner) {
+    setfsuid(owner);
+    platform::UniqueFd listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    setfsuid(0);
+    const sockaddr own = address("127.0.1.1");  // Many a machine's name leads there.
+    EXPECT_TRUE(bind(listener.get(), &own, sizeof own) == 0 && listen(listener.get(), 1) == 0);
+    return listener;
+  };
+  platform::UniqueFd listener = listen_as(4711);
+  EXPECT_TRUE(MaySendSecretsTo(address("127.0.1.1")));
+  listener = {};
+  listener = listen_as(4712);
+  EXPECT_FALSE(MaySendSecretsTo(address("127.0.1.1")));
+  EXPECT_TRUE(MaySendSecretsTo(address("192.0.2.1"))) << "another machine";
+}
+
+TEST(Trust, AStrangerOnOneAddressKeepsNobodyFromTheOther) {
+  const int port = test::FreePort();
+  const std::string end = ":" + std::to_string(port);
+  setfsuid(4711);
+  const platform::UniqueFd server = platform::ListenOnLoopback(port);
+  setfsuid(4712);
+  const platform::UniqueFd stranger = ListenOnIp6Loopback(port);
+  setfsuid(0);
+  ASSERT_TRUE(server && stranger);
+  EXPECT_TRUE(MaySendSecretsTo("http://127.0.0.1" + end));
+  EXPECT_FALSE(MaySendSecretsTo("http://[::1]" + end));
+  EXPECT_FALSE(MaySendSecretsTo("http://localhost" + end)) << "may lead to either";
 }
 
 }  // namespace

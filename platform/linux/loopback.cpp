@@ -127,6 +127,31 @@ std::optional<uid_t> Ip6ListenerUid(int port) {
   return SocketOwner(LoopbackAddress6(port), LoopbackAddress6(0), TCP_LISTEN);
 }
 
+std::optional<uid_t> ListenerUid(const sockaddr& address) {
+  if (address.sa_family == AF_INET6) {
+    const auto& local = reinterpret_cast<const sockaddr_in6&>(address);
+    sockaddr_in6 nobody = local;
+    nobody.sin6_port = 0;
+    return SocketOwner(local, nobody, TCP_LISTEN);
+  }
+  sockaddr_in local = reinterpret_cast<const sockaddr_in&>(address);
+  if (local.sin_addr.s_addr == INADDR_ANY) local.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  sockaddr_in nobody = local;
+  nobody.sin_port = 0;
+  return SocketOwner(local, nobody, TCP_LISTEN);
+}
+
+bool IsOwnAddress(const sockaddr& address) {
+  sockaddr_in6 any_port{};
+  const bool is_ip6 = address.sa_family == AF_INET6;
+  if (!is_ip6 && address.sa_family != AF_INET) return false;
+  const socklen_t size = is_ip6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
+  std::memcpy(&any_port, &address, size);
+  any_port.sin6_port = 0;  // Lies where that of the other family does.
+  const UniqueFd probe(socket(address.sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  return probe && bind(probe.get(), reinterpret_cast<const sockaddr*>(&any_port), size) == 0;
+}
+
 bool IsOnlyListener(uid_t user, int port) {
   const auto on_ip4 = ListenerUid(port), on_ip6 = Ip6ListenerUid(port);
   return (on_ip4 || on_ip6) && on_ip4.value_or(user) == user && on_ip6.value_or(user) == user;

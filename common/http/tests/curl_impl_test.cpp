@@ -1,8 +1,12 @@
 #include "common/http/curl_impl.h"
 
+#include <sys/fsuid.h>
+
 #include "common/http/tests/http_fixture.h"
 #include "common/scope_exit.h"
 #include "common/text.h"
+#include "common/trust.h"
+#include "platform/loopback.h"
 
 namespace test {
 namespace {
@@ -57,6 +61,29 @@ TEST_F(Handles, ALineBreakInAHeaderSendsNothing) {
   curl.SetURL("http://127.0.0.1:1/");
   curl.AddHeader("X-Name", "a\r\nX-Other: b");
   EXPECT_EQ(curl.PerformGet().code, CURLE_BAD_FUNCTION_ARGUMENT);
+}
+
+TEST_F(Handles, NothingIsSentToAPortThatAnotherUserHasTaken) {
+  const int port = FreePort();
+  const std::string server = "http://127.0.0.1:" + std::to_string(port);
+  setfsuid(4711);
+  platform::UniqueFd listener = platform::ListenOnLoopback(port);
+  setfsuid(0);
+  ASSERT_TRUE(MaySendSecretsTo(server));
+  listener = {};
+  setfsuid(4712);
+  listener = platform::ListenOnLoopback(port);
+  setfsuid(0);
+
+  CURLImpl curl;
+  for (const char* const host : {"127.0.0.1", "0.0.0.0"}) {
+    curl.SetURL("http://" + std::string(host) + ":" + std::to_string(port));
+    EXPECT_EQ(curl.PerformGet().code, CURLE_COULDNT_CONNECT) << host;
+  }
+  curl.SetURL("http://192.0.2.1/");
+  curl.SetProxy({.kind = ProxyKind::kHttp, .host = "127.0.0.1", .port = port});
+  EXPECT_EQ(curl.PerformGet().code, CURLE_COULDNT_CONNECT);
+  EXPECT_FALSE(platform::AcceptConnection(listener.get()));
 }
 
 TEST_F(Handles, RedirectsCanBeKeptOnTheHost) {
