@@ -79,7 +79,11 @@ AERROR NodeMove::RenameFile() {
 }
 
 void NodeMove::SettleUpload(UploadRow& row) {
-  row.dropped = row.file->jobs().WaitIfUploading(node_->UploadDrainBudgetMs(), &row.running);
+  // The kernel keeps the folder from other programs meanwhile. So a save by rename, which needs no
+  // answer from the server, doesn't wait for the pauses of an upload that fails.
+  const bool is_new_version = ReplacesServerItem() && !row.file->HasServerId();
+  row.dropped = row.file->jobs().WaitIfUploading(node_->UploadDrainBudgetMs(), &row.running,
+                                                 /*in_pauses=*/!is_new_version);
 }
 
 AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {

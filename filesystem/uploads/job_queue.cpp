@@ -108,8 +108,12 @@ void JobQueue::RetargetQueuedMoves(const std::string& old_id, const std::string&
 
 bool JobQueue::WaitUploadRetryBackoff(unsigned long long ms) {
   Lock lock(lock_);
-  return !changed_.wait_for(lock, std::chrono::milliseconds(ms),
-                            [this] { return cancelled_ || node_.IsUnlinked(); });
+  upload_pauses_ = IsPutInFlightLocked();
+  changed_.notify_all();
+  const bool ends = changed_.wait_for(lock, std::chrono::milliseconds(ms),
+                                      [this] { return cancelled_ || node_.IsUnlinked(); });
+  upload_pauses_ = false;
+  return !ends;
 }
 
 AERROR JobQueue::BeginUploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
@@ -233,14 +237,15 @@ bool JobQueue::WaitUploadDrain(Lock& lock, unsigned long long ms, const std::fun
   return false;
 }
 
-bool JobQueue::WaitIfUploading(unsigned long long ms, bool* abandoned) {
+bool JobQueue::WaitIfUploading(unsigned long long ms, bool* abandoned, bool in_pauses) {
   // A move or a save that was dropped would not come again, so those are waited for as well.
   const auto busy = [this] {
     return sync_upload_ || IsJobRunningLocked() || CountJobsLocked(_ASYNCJOB::kMove) > 0 ||
            CountJobsLocked(_ASYNCJOB::kSave) > 0;
   };
   Lock lock(lock_);
-  const bool drained = WaitUploadDrain(lock, ms, busy, "async-jobs");
+  const auto goes_on = [&] { return busy() && (in_pauses || !upload_pauses_); };
+  const bool drained = WaitUploadDrain(lock, ms, goes_on, "async-jobs") && !busy();
   if (abandoned) *abandoned = !drained;
   if (!drained || jobs_.empty()) return false;
   const Moment asked = jobs_.front()->asked;

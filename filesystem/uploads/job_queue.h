@@ -83,8 +83,9 @@ class JobQueue {
 
   // Waits for the running job, for queued moves and for an UploadNow; then drops queued uploads
   // and answers whether there were any: the caller must see to a new one. When the wait gives up,
-  // `abandoned` is set and nothing is dropped.
-  bool WaitIfUploading(unsigned long long ms, bool* abandoned);
+  // `abandoned` is set and nothing is dropped. `in_pauses`: else it gives up as soon as a failed
+  // upload pauses before its next attempt.
+  bool WaitIfUploading(unsigned long long ms, bool* abandoned, bool in_pauses = true);
   // Until no job is queued or running, nor an UploadNow. False when it gave up.
   bool WaitAsyncJobs(unsigned long long ms);
   // True when an upload was among them.
@@ -144,6 +145,7 @@ class JobQueue {
   // That of a dropped upload, whose successor takes it over.
   std::optional<Moment> dropped_asked_;
   bool upload_has_place_ = false;
+  bool upload_pauses_ = false;
   std::string former_name_;
 
   std::atomic<int> holds_ = 0;  // Read without the lock by the files below.
