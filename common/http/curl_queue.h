@@ -26,7 +26,7 @@ class CURLPool {
   void SetConnectTimeout(int seconds) { connect_timeout_ = seconds; }  // 30 at first
   void SetProxy(ProxySettings proxy);
 
-  ServerLine& line() { return *line_; }
+  ServerLine& line() const { return *line_; }
 
  protected:
   virtual std::shared_ptr<CURLImpl> AllocCURL(int connect_timeout) = 0;

@@ -37,6 +37,7 @@ bool Stalled(TransferProgress& progress, long long downloaded, long long uploade
   const auto now = TransferProgress::Clock::now();
   const auto abandoned = std::max(progress.line->abandoned_since(), progress.begun);
   if (progress.only_asks && now >= abandoned + kLeftWhenAbandoned) return true;
+  if (progress.only_asks) progress.line->NoteUnanswered(progress.last_moved);
   if (progress.connecting) {
     return progress.line->IsSilent() && progress.stall_limit > 0s &&
            now - progress.begun >= LimitOf(progress, false);
@@ -47,12 +48,14 @@ bool Stalled(TransferProgress& progress, long long downloaded, long long uploade
   if (const long long count = received + uploaded; count != progress.last_count) {
     progress.last_count = count;
     progress.last_moved = now;
+    progress.line->NoteMoved();
     if (received > 0) progress.line->NoteHeard();
   }
   if (now - progress.last_moved < 1s) return false;
 
   // The system takes a good part of a file at once, and sends it for minutes on a slow line.
   const long long under_way = progress.sockets ? progress.sockets->UnderWay() : 0;
+  if (under_way < progress.last_under_way) progress.line->NoteMoved();
   if (std::exchange(progress.last_under_way, under_way) != under_way) progress.last_moved = now;
   const auto waited = now - progress.last_moved;
   if (waited >= kCutAfter && progress.sockets &&

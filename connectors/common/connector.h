@@ -40,7 +40,8 @@ class Connector : public SuperProtocol {
   AERROR GetType(char** out) override;
   AERROR GetRootID(char* buf, int* len) override;
   unsigned long long GetFeature() override {
-    return features_ | (sign_in_refused() ? kFeatureSignInRefused : 0);
+    return features_ | (sign_in_refused() ? kFeatureSignInRefused : 0) |
+           (LeavesUnanswered() ? kFeatureLeavesUnanswered : 0);
   }
 
   // sign_in_text(), which Connect must set; FS_NEED_AUTHORIZE before. Has the host store the pid.
@@ -69,6 +70,9 @@ class Connector : public SuperProtocol {
   unsigned long long total_space() const { return total_space_; }
 
  protected:
+  // Whether the server does (kFeatureLeavesUnanswered).
+  virtual bool LeavesUnanswered() const { return false; }
+
   // Called for every SetOpt, with the key in lower case.
   virtual void OnOption(const std::string& /*key*/, const std::string& /*value*/) {}
 

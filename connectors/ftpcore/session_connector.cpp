@@ -143,6 +143,11 @@ AERROR SessionConnector::SignIn() {
   return fresh->TestConnect();
 }
 
+bool SessionConnector::LeavesUnanswered() const {
+  const std::shared_ptr<pool> current = sessions();
+  return current && current->line().LeavesUnanswered();
+}
+
 std::shared_ptr<pool> SessionConnector::sessions() const {
   const std::lock_guard lock(mutex_);
   return pool_;

@@ -12,7 +12,6 @@
 #include "common/protocol_call.h"
 #include "common/text.h"
 #include "filesystem/base/bindings.h"
-#include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/serverops/server_clock.h"
 
@@ -354,7 +353,6 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
     return IsExpectedVersion({size, tag}, confirmed);
   };
   CountingSink counter(sink, offset, is_expected, [&](long long bytes) {
-    NoteProgress(*connector);
     std::lock_guard lock(GetUpdateLock());
     binding().untold.Add(bytes);
   });

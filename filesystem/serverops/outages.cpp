@@ -5,6 +5,7 @@
 #include <mutex>
 #include <utility>
 
+#include "common/learned_features.h"
 #include "common/protocol_call.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/serverops/server_op.h"
@@ -15,8 +16,6 @@ namespace {
 constexpr std::chrono::seconds kShortestSleep{1};
 // A broken line shows sooner, and may be whole again the next moment.
 constexpr std::chrono::seconds kLongWait{10};
-// At a server that says that it is busy, a connector waits for 15 s by itself.
-constexpr std::chrono::seconds kLongestBusy{18};
 constexpr std::chrono::seconds kShortWait{1};
 
 struct Outage {
@@ -28,10 +27,6 @@ struct Outage {
   Clock::time_point heard_at, silent_until;
   Clock::time_point asked_at;  // By AskWhetherThere.
   bool is_asked = false;       // It has no answer yet.
-
-  bool HasNoAnswerFor(std::chrono::seconds time) const {
-    return is_asked && std::max(asked_at, heard_at) < Clock::now() - time;
-  }
 };
 
 std::mutex g_lock;                                // A leaf.
@@ -92,11 +87,6 @@ void NoteLook(const IProtocol_V2& server, AERROR result, std::chrono::nanosecond
   if (lasted >= kLongWait && outage.heard_at < now - lasted) outage.silent_until = now + lasted;
 }
 
-void NoteProgress(const IProtocol_V2& server) {
-  std::lock_guard lock(g_lock);
-  g_outages[&server].heard_at = Outage::Clock::now();
-}
-
 void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server,
                      std::function<_FS_FILE_V2()> choose,
                      std::chrono::steady_clock::time_point waits_since) {
@@ -126,17 +116,19 @@ bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
   return outage != g_outages.end() && outage->second.silent_at >= time;
 }
 
-bool IsSilent(const IProtocol_V2& server) {
+bool IsSilent(IProtocol_V2& server) {
+  if (server.GetFeature() & kFeatureLeavesUnanswered) return true;
   std::lock_guard lock(g_lock);
   const auto outage = g_outages.find(&server);
-  return outage != g_outages.end() && (Outage::Clock::now() < outage->second.silent_until ||
-                                       outage->second.HasNoAnswerFor(kLongestBusy));
+  return outage != g_outages.end() && Outage::Clock::now() < outage->second.silent_until;
 }
 
 bool MayBeSilent(const IProtocol_V2& server) {
   std::lock_guard lock(g_lock);
   const auto outage = g_outages.find(&server);
-  return outage != g_outages.end() && outage->second.HasNoAnswerFor(kShortWait);
+  if (outage == g_outages.end() || !outage->second.is_asked) return false;
+  const auto last = std::max(outage->second.asked_at, outage->second.heard_at);
+  return Outage::Clock::now() - last > kShortWait;
 }
 
 bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since) {

@@ -34,8 +34,6 @@ bool IsNoWord(AERROR result);
 void NoteOutcome(const IProtocol_V2& server, AERROR result);
 // The same for a look, which any server that is there answers. Each one is noted (RefreshItem).
 void NoteLook(const IProtocol_V2& server, AERROR result, std::chrono::nanoseconds lasted);
-// Content moves, so the server is there, however long it lets others wait.
-void NoteProgress(const IProtocol_V2& server);
 // For who waits for the server: looks at the item that `choose` gives, in the background, if
 // nothing has been heard for a second. It may be only one file that makes the server hang.
 void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server,
@@ -43,9 +41,9 @@ void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server,
                      std::chrono::steady_clock::time_point waits_since);
 // Whether a look has got no answer since then.
 bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time);
-// Whether AskWhetherThere has long had no answer, while nothing else was answered; or another look
-// has just been waited for in vain. That speaks for as long again, unless the server is heard.
-bool IsSilent(const IProtocol_V2& server);
+// Whether it leaves questions unanswered for long (kFeatureLeavesUnanswered), or a look has just
+// been waited for in vain. That speaks for as long again, unless the server is heard.
+bool IsSilent(IProtocol_V2& server);
 // The same after a second without an answer: programs are being shown what is known here.
 bool MayBeSilent(const IProtocol_V2& server);
 // An outage lasts from the first failure until the server has answered again.

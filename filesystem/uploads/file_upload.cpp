@@ -4,7 +4,6 @@
 #include "common/scope_exit.h"
 #include "filesystem/base/wait_budget.h"
 #include "filesystem/item/transfer_adapters.h"
-#include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/server_return.h"
 #include "filesystem/uploads/retry_rules.h"
 #include "filesystem/uploads/transfer.h"
@@ -196,9 +195,7 @@ void FileUpload::SetTransferCallbackCheckpoint(std::chrono::steady_clock::time_p
 }
 
 void FileUpload::NoteTransferred(long long done) {
-  if (transferred_.exchange(done) == done) return;
-  GetFileSystem()->NoteUploadMoves();
-  if (const std::shared_ptr<IProtocol_V2> protocol = GetProtocol()) NoteProgress(*protocol);
+  if (transferred_.exchange(done) != done) GetFileSystem()->NoteUploadMoves();
 }
 
 AERROR FileUpload::UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {

@@ -287,6 +287,20 @@ TEST_F(Transfers, ALargeFileMayBeStoredForLongThoughTheServerAnswersNothingElse)
   }
 }
 
+TEST_F(Transfers, AServerThatIsOnlyBusyLeavesNothingUnanswered) {
+  const auto line = std::make_shared<ServerLine>();
+  TransferProgress question{.curl = curl_.GetCURL(), .line = line, .only_asks = true};
+  question.begun = question.last_moved = TransferProgress::Clock::now() - 20s;
+  _CURL_PROGRESS(&question, 0, 0, 0, 0);
+  EXPECT_TRUE(line->LeavesUnanswered());
+
+  TransferProgress upload{.curl = curl_.GetCURL(), .line = line};
+  upload.Begin();
+  _CURL_PROGRESS(&upload, 0, 0, 2, 1);
+  _CURL_PROGRESS(&question, 0, 0, 0, 0);
+  EXPECT_FALSE(line->LeavesUnanswered());
+}
+
 TEST_F(Transfers, NobodyWaitsForAnAbandonedServer) {
   const Server server(ServerKind::kApache, OpenApache());
   WriteFile(server.folder() / "f", RandomBytes(100'000));
