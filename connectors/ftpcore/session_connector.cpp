@@ -48,6 +48,7 @@ AERROR Failure(const Reply& reply, AERROR refusal) {
 }
 
 AERROR UploadFailure(const Reply& reply, char** msg) {
+  if (reply.code == Reply::kTooLate) return AERROR::RETRY_UPLOAD;
   // The server has got it, and can't write: mostly its disk is full. Where only the line breaks, it
   // has other codes.
   constexpr long kLocalError = 451, kNoSpace = 452;

@@ -487,6 +487,14 @@ AERROR MemoryServer::StoreUpload(const std::string& folder_id, std::string data,
 AERROR MemoryServer::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle,
                             ICacheIO* source, _FS_FILE_V2* rec, UPLOAD_FLAG flag, char**) {
   const Call call = {Op::kUpload, Join(PathForRules(parent), rec->name)};
+  std::unique_lock lock(mutex_);
+  const std::function<void()> meanwhile = std::exchange(keeps_back_, nullptr);
+  lock.unlock();
+  if (meanwhile) {
+    meanwhile();
+    handle->position = _FS_HANDLE::kNothingStored;
+    return AERROR::RETRY_UPLOAD;
+  }
   Record(call);
   _FS_FILE_V2 stored = *rec;
   if (flag == UPLOAD_FLAG::kNewName && in_place_) flag = UPLOAD_FLAG::kFileSystem;

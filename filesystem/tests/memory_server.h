@@ -101,6 +101,11 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   }
   // Like a faulty proxy: an upload over a file is confirmed, and the file stays as it was.
   void SwallowUploads(bool on) { swallows_ = on; }
+  // Like a connector that has waited for long to send the next upload, while this happened.
+  void KeepBackNextUpload(std::function<void()> meanwhile) {
+    std::lock_guard lock(mutex_);
+    keeps_back_ = std::move(meanwhile);
+  }
   // Like a hotel's login: every download brings this page. Null ends it.
   void AnswerReadsWith(std::shared_ptr<const std::string> page) { page_ = std::move(page); }
   // Ids that hold the path, but don't begin with it: "<folder/file>". Only before the mount.
@@ -212,6 +217,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   std::map<int, std::string> paths_ = {{0, ""}};    // By the item's number.
   int last_number_ = 0, last_version_ = 0;
   Changes own_changes_;
+  std::function<void()> keeps_back_;
   std::map<std::string, std::string> options_;
   unsigned long long total_ = 100ULL << 30, used_ = 0;
   std::list<std::future<void>> listings_;

@@ -50,6 +50,22 @@ TEST_P(UploadRetry, EachKindOfFailureGetsItsNumberOfAttemptsAndOneReport) {
   }
 }
 
+TEST_P(UploadRetry, OneThatIsKeptBackLooksAgainAndLosesNoAttempt) {
+  server->Put("a", "old");
+  server->Put("b", "old");
+  Mount({.ini = "upload_retry_count=0"});
+  Sh("cat a b");
+  server->KeepBackNextUpload([] {});
+  WriteFile(drive / "a", "mine");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("a"), "mine");
+  server->KeepBackNextUpload([&] { server->Put("b", "a colleague's"); });
+  WriteFile(drive / "b", "mine");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("b"), "a colleague's");
+  EXPECT_THAT(EndsOf("b"), ElementsAre(AERROR::ALREADY_EXISTS));
+}
+
 TEST_P(UploadRetry, WhatTheServerHasThoughItsAnswerWasLostIsNotSentAgain) {
   server->Put("a", "old");
   Mount({.ini = "upload_retry_backoff=100"});

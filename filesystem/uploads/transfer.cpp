@@ -278,13 +278,19 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
     }
     return result;
   };
-  AERROR result = send(is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);
-  if (result == AERROR::ALREADY_EXISTS) {
+  const UPLOAD_FLAG flag = is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem;
+  AERROR result = send(flag);
+  // The connector has kept it back, as its turn came so late that somebody may have saved
+  // meanwhile.
+  const bool is_late =
+      result == AERROR::RETRY_UPLOAD && handle->position == _FS_HANDLE::kNothingStored;
+  if (result == AERROR::ALREADY_EXISTS || is_late) {
     // Else it isn't the version that was last seen.
     const bool is_other = is_new || stored.id != item.id;
     result = is_other ? CheckNameIsOurs(protocol, stored) : AskWhose();
     // A server that gives a file a new tag at each look would refuse it for ever.
-    if (result == AERROR::SUCCESS && !has_landed()) result = send(UPLOAD_FLAG::kBrowser);
+    if (result == AERROR::SUCCESS && !has_landed())
+      result = send(is_late ? flag : UPLOAD_FLAG::kBrowser);
     if (result != AERROR::SUCCESS) stored.id = item.id;
   }
   if (result == AERROR::SUCCESS && !node_.server().ids_are_paths && !stored.id.empty()) {
