@@ -97,18 +97,22 @@ AERROR ServerFiles::Rename(_FS_FILE_V2& file, const std::string& name, std::stri
   renamed.name = name;
   // A server may take two spellings for one name, and then finds the item itself.
   if (NameKey(name) != NameKey(file.name)) renamed.attr |= kAttrMustBeNew;
-  AERROR result;
-  BusyPauses pauses;
-  do {
-    result = CallProtocol(protocol_, message, [&](char** msg) {
+  for (BusyPauses pauses;;) {
+    const AERROR result = CallProtocol(protocol_, message, [&](char** msg) {
       return protocol_.Rename(file.id.c_str(), file.parent.c_str(), &renamed, msg);
     });
-  } while (result == AERROR::RETRY && pauses.Wait());
-  if (result != AERROR::SUCCESS) return result;
+    if (result == AERROR::SUCCESS) break;
+    if (result != AERROR::RETRY || !pauses.Wait()) return result;
+    if (!(renamed.attr & kAttrMustBeNew)) continue;
+    // Somebody may have taken the name meanwhile, and the server would replace that file.
+    _FS_FILE_V2 found;
+    const AERROR look = Find(file.parent, name, &found);
+    if (!IsNotFound(look)) return look == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : look;
+  }
   renamed.attr &= ~kAttrMustBeNew;
   renamed.parent = file.parent;
   file = std::move(renamed);
-  return result;
+  return AERROR::SUCCESS;
 }
 
 AERROR ServerFiles::Delete(const _FS_FILE_V2& file, std::string* message) const {
