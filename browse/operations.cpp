@@ -59,7 +59,8 @@ class Call {
   }
 
   bool failed() const { return result_ != AERROR::SUCCESS; }
-  bool MayPass() const { return result_ == AERROR::RETRY; }
+  // A lock comes with its explanation, and the connector has waited for it already.
+  bool MayPass() const { return result_ == AERROR::RETRY && message_.empty(); }
   char* Failure(const char* default_message) const {
     return Fail(MapSessionError(session_, result_), message_.empty() ? default_message : message_,
                 result_);

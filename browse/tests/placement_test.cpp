@@ -211,6 +211,18 @@ TEST(Rename, GoesThroughBesideTransfers) {
   for (const int64_t download : {first, second}) EXPECT_EQ(CodeOf(Browser::Await(download)), 0);
 }
 
+TEST(Rename, OfALockedFileSaysSoOnceItsConnectorHasWaited) {
+  fake::ShortenPauses();
+  WebDavStorage storage;
+  FaultProxy proxy(storage.server().port());
+  WriteFile(storage.OnDisk("file"), "");
+  const Browser browser(SpecOf(Over(proxy, storage)));
+  const std::string file = browser.Child(browser.root_id(), "file").ToText();
+  proxy.Script({"ok", "ok", "*status 423"});  // Before, the new name is looked for.
+  EXPECT_EQ(Take(tsbr_rename(browser.handle(), file.c_str(), "new")).TextAt("error/msg"),
+            "Somebody else has it open or has locked it.");
+}
+
 // After a crash in the middle of a replacement the old file may be found under its other name for
 // days, and the new one beside it.
 TEST(BrokenLine, WhatSomebodyHasSavedMeanwhileIntoTheOldFileStays) {
