@@ -83,7 +83,7 @@ Task<> BrowseController::reconnectOnceBack() {
   if (!mayPassByItself(value().error) || std::exchange(looks_for_server_, true)) co_return;
   const int generation = load_generation_;
   const QString guid = value().driveGuid, path = value().path;
-  sessions_.release(guid);
+  sessions_.releaseUnlessTyped(guid);
   const std::exception_ptr error = co_await errorOf(repository_.list(guid, path));
   looks_for_server_ = false;
   if (generation == load_generation_ && !mayPassByItself(error)) co_await load(guid, path, true);
@@ -210,7 +210,7 @@ Task<> BrowseController::list(int generation, BrowserState start, Completer<> do
   const auto failure = errorAs<FileListException>(error);
   if (generation == load_generation_ && failure && failure->kind == FileListErrorKind::unknown) {
     // A new session tells more of a server that is down than a listing in the old one.
-    sessions_.release(start.driveGuid);
+    sessions_.releaseUnlessTyped(start.driveGuid);
     const std::exception_ptr reason = co_await errorOf(repository_.hold(start.driveGuid));
     if (reason) error = reason;
   }

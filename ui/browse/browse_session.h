@@ -34,6 +34,7 @@ struct TsbrSession {
   std::string rootId;
   QString type;
   int transferLimit = 0;  // More at once would leave no connection for a listing.
+  bool isTyped = false;   // It was signed in to with values that aren't stored.
   bool closed = false;
   bool lapsed = false;  // Its sign-in has expired.
   RecordCache records;

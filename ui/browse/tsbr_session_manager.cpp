@@ -100,6 +100,7 @@ Task<TsbrSessionManager::Session> TsbrSessionManager::openSession(QString driveG
   Drive opened_drive = *drive;
   opened_drive.guid = driveGuid;
   const Session session = adopt(opened_drive, info, result, signIn.connectInfo.has_value());
+  session->isTyped = signIn.credentials.has_value();
   if (signIn.connectInfo) co_await write_back_.saveSignIn(driveGuid, *signIn.connectInfo);
   // One that was released while it opened may have the drive's former settings.
   if (still_wanted()) {
@@ -189,6 +190,11 @@ Task<> TsbrSessionManager::closeHandle(qint64 handle) {
 void TsbrSessionManager::release(const QString& driveGuid) {
   opening_.erase(driveGuid);
   sessions_.erase(driveGuid);
+}
+
+void TsbrSessionManager::releaseUnlessTyped(const QString& driveGuid) {
+  const Session open = current(driveGuid);
+  if (!open || !open->isTyped) release(driveGuid);
 }
 
 void TsbrSessionManager::releaseAll() {

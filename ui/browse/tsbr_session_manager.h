@@ -40,6 +40,8 @@ class TsbrSessionManager : public QObject {
 
   // The next `ensure` opens anew. The session stays open for those who hold it.
   void release(const QString& driveGuid);
+  // The same, unless the user would have to type a password or code again.
+  void releaseUnlessTyped(const QString& driveGuid);
   // At sign-out. Unsaved write-backs are dropped, and opens under way fail.
   void releaseAll();
   // At shutdown, for good: saves the write-backs and closes every session, held or not.

@@ -46,6 +46,14 @@ TEST_F(BrowserTest, APasswordThatIsNotSavedIsAskedForAndStaysUnsaved) {
   const std::string password = remote.storage->Secret();
   await(browser_->controller.reconnectWith({.credentials = JsonOf({{"password", password}})}));
   EXPECT_THAT(names(), ElementsAre("file"));
+
+  // Nor is it asked for again after an error that passes.
+  remote.storage->Stop();
+  await(browser_->controller.refresh());
+  EXPECT_TRUE(shown().error);
+  remote.storage->Start();
+  await(browser_->controller.reconnectOnceBack());
+  EXPECT_FALSE(shown().error || browser_->controller.state().error);
   restart();
   EXPECT_EQ(records_["Work"].ToText().find(password), std::string::npos);
 }
