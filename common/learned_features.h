@@ -9,6 +9,5 @@ inline constexpr unsigned long long kFeatureSignInRefused = 0x80000;
 // What a move replaces is deleted, with the shares and versions that hang on it. An upload over the
 // file keeps them.
 inline constexpr unsigned long long kFeatureMoveDropsReplaced = 0x100000;
-// A question has long been out, and neither an answer nor any other byte moves: the server is
-// frozen or out of reach, and not only busy.
-inline constexpr unsigned long long kFeatureLeavesUnanswered = 0x400000;
+// Bytes have just moved to or from the server: if it answers nothing, it is busy, and not silent.
+inline constexpr unsigned long long kFeatureLineMoves = 0x400000;

@@ -37,7 +37,6 @@ bool Stalled(TransferProgress& progress, long long downloaded, long long uploade
   const auto now = TransferProgress::Clock::now();
   const auto abandoned = std::max(progress.line->abandoned_since(), progress.begun);
   if (progress.only_asks && now >= abandoned + kLeftWhenAbandoned) return true;
-  if (progress.only_asks) progress.line->NoteUnanswered(progress.last_moved);
   if (progress.connecting) {
     return progress.line->IsSilent() && progress.stall_limit > 0s &&
            now - progress.begun >= LimitOf(progress, false);

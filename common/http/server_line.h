@@ -31,19 +31,8 @@ class ServerLine {
   // Bytes have moved, either way, on whichever connection.
   void NoteMoved() { moved_ = Clock::now(); }
 
-  // A question waits for its answer, and has seen no progress since `since`. To be told again every
-  // second.
-  void NoteUnanswered(Clock::time_point since) {
-    const auto now = Clock::now();
-    if (now - since >= kLongestAnswer) unanswered_ = now;
-  }
-
-  // Whether a question has long been out, and nothing moves. While requests wait for a connection,
-  // or others fill the line, the server is only busy.
-  bool LeavesUnanswered() const {
-    const auto now = Clock::now();
-    return now - unanswered_.load() < kToldWithin && now - moved_.load() >= kLongestAnswer;
-  }
+  // Then a server that answers nothing is only busy, or its line is full.
+  bool HasJustMoved() const { return Clock::now() - moved_.load() < kLongestPause; }
 
   // When the server was heard again after its last silence.
   Clock::time_point back_since() const { return back_since_; }
@@ -58,12 +47,12 @@ class ServerLine {
 
  private:
   static constexpr Clock::time_point kNever{std::chrono::hours(24 * 365 * 100)};
-  static constexpr std::chrono::seconds kLongestAnswer{18}, kToldWithin{3};
+  static constexpr std::chrono::seconds kLongestPause{10};
 
   std::atomic<Clock::time_point> heard_{Clock::time_point()};
   std::atomic<Clock::time_point> silent_until_{Clock::time_point()};
   std::atomic<Clock::time_point> back_since_{Clock::time_point()};
   std::atomic<Clock::time_point> abandoned_since_{kNever};
-  std::atomic<Clock::time_point> moved_{Clock::time_point()}, unanswered_{Clock::time_point()};
+  std::atomic<Clock::time_point> moved_{Clock::time_point()};
   Pacer to_server_, from_server_;
 };

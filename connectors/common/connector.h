@@ -41,7 +41,7 @@ class Connector : public SuperProtocol {
   AERROR GetRootID(char* buf, int* len) override;
   unsigned long long GetFeature() override {
     return features_ | (sign_in_refused() ? kFeatureSignInRefused : 0) |
-           (LeavesUnanswered() ? kFeatureLeavesUnanswered : 0);
+           (LineMoves() ? kFeatureLineMoves : 0);
   }
 
   // sign_in_text(), which Connect must set; FS_NEED_AUTHORIZE before. Has the host store the pid.
@@ -70,8 +70,8 @@ class Connector : public SuperProtocol {
   unsigned long long total_space() const { return total_space_; }
 
  protected:
-  // Whether the server does (kFeatureLeavesUnanswered).
-  virtual bool LeavesUnanswered() const { return false; }
+  // See kFeatureLineMoves.
+  virtual bool LineMoves() const { return false; }
 
   // Called for every SetOpt, with the key in lower case.
   virtual void OnOption(const std::string& /*key*/, const std::string& /*value*/) {}

@@ -58,7 +58,7 @@ class HttpConnector : public Connector {
 
   bool unmounting() const { return unmounting_; }
 
-  bool LeavesUnanswered() const override { return pool_.line().LeavesUnanswered(); }
+  bool LineMoves() const override { return pool_.line().HasJustMoved(); }
   void OnConnectTimeout(int seconds) override { pool_.SetConnectTimeout(seconds); }
   void OnProxy(const ProxySettings& proxy) override { pool_.SetProxy(proxy); }
 

@@ -144,9 +144,9 @@ AERROR SessionConnector::SignIn() {
   return fresh->TestConnect();
 }
 
-bool SessionConnector::LeavesUnanswered() const {
+bool SessionConnector::LineMoves() const {
   const std::shared_ptr<pool> current = sessions();
-  return current && current->line().LeavesUnanswered();
+  return current && current->line().HasJustMoved();
 }
 
 std::shared_ptr<pool> SessionConnector::sessions() const {

@@ -23,7 +23,7 @@ class SessionConnector : public Connector {
 
  protected:
   void OnOptionField(const std::string& name, JsonObject& entry) override;
-  bool LeavesUnanswered() const override;
+  bool LineMoves() const override;
   void OnConnectTimeout(int seconds) override;
   void OnProxy(const ProxySettings& proxy) override;
 

@@ -1,5 +1,5 @@
 // What kind of server a tree stands on. Only here are a connector's types read, and what of its
-// feature word stays the same while it is mounted.
+// feature word stays the same while it is mounted, but for what concerns its root.
 #pragma once
 
 #include <ctime>

@@ -16,6 +16,9 @@ namespace {
 constexpr std::chrono::seconds kShortestSleep{1};
 // A broken line shows sooner, and may be whole again the next moment.
 constexpr std::chrono::seconds kLongWait{10};
+// Programs that change a folder wait so long, and little more. A server that says that it is busy
+// is given 15 s by its connector.
+constexpr std::chrono::seconds kLongestAnswer{18};
 constexpr std::chrono::seconds kShortWait{1};
 
 struct Outage {
@@ -27,6 +30,10 @@ struct Outage {
   Clock::time_point heard_at, silent_until;
   Clock::time_point asked_at;  // By AskWhetherThere.
   bool is_asked = false;       // It has no answer yet.
+
+  bool HasNoAnswerFor(std::chrono::seconds time) const {
+    return is_asked && std::max(asked_at, heard_at) < Clock::now() - time;
+  }
 };
 
 std::mutex g_lock;                                // A leaf.
@@ -117,18 +124,17 @@ bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
 }
 
 bool IsSilent(IProtocol_V2& server) {
-  if (server.GetFeature() & kFeatureLeavesUnanswered) return true;
+  const bool is_busy = server.GetFeature() & kFeatureLineMoves;
   std::lock_guard lock(g_lock);
   const auto outage = g_outages.find(&server);
-  return outage != g_outages.end() && Outage::Clock::now() < outage->second.silent_until;
+  return outage != g_outages.end() && (Outage::Clock::now() < outage->second.silent_until ||
+                                       (!is_busy && outage->second.HasNoAnswerFor(kLongestAnswer)));
 }
 
 bool MayBeSilent(const IProtocol_V2& server) {
   std::lock_guard lock(g_lock);
   const auto outage = g_outages.find(&server);
-  if (outage == g_outages.end() || !outage->second.is_asked) return false;
-  const auto last = std::max(outage->second.asked_at, outage->second.heard_at);
-  return Outage::Clock::now() - last > kShortWait;
+  return outage != g_outages.end() && outage->second.HasNoAnswerFor(kShortWait);
 }
 
 bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since) {

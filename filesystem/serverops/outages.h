@@ -41,8 +41,9 @@ void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server,
                      std::chrono::steady_clock::time_point waits_since);
 // Whether a look has got no answer since then.
 bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time);
-// Whether it leaves questions unanswered for long (kFeatureLeavesUnanswered), or a look has just
-// been waited for in vain. That speaks for as long again, unless the server is heard.
+// Whether AskWhetherThere has long had no answer, while nothing else was answered and no byte
+// moved; or another look has just been waited for in vain. That speaks for as long again, unless
+// the server is heard.
 bool IsSilent(IProtocol_V2& server);
 // The same after a second without an answer: programs are being shown what is known here.
 bool MayBeSilent(const IProtocol_V2& server);

@@ -5,7 +5,6 @@
 
 #include "common/path.h"
 #include "common/rfc3339.h"
-#include "common/scope_exit.h"
 #include "common/text.h"
 #include "common/text_result.h"
 
@@ -219,22 +218,8 @@ time_t MemoryServer::TimeOf(const std::string& path) const {
 
 // ---- The connector ----
 
-unsigned long long MemoryServer::GetFeature() {
-  constexpr std::chrono::seconds kLong{18};
-  const auto now = std::chrono::steady_clock::now();
-  const bool is_mute =
-      open_questions_ > 0 && now - std::max<Time>(asked_at_, answered_at_) >= kLong;
-  return features_ | learned_features_ | (is_mute ? kFeatureLeavesUnanswered : 0);
-}
-
 AERROR MemoryServer::Perform(const Call& call, const std::function<AERROR()>& act) {
   Record(call);
-  const bool is_question = call.op == Op::kInfo || call.op == Op::kList;
-  if (is_question && open_questions_++ == 0) asked_at_ = std::chrono::steady_clock::now();
-  const ScopeExit answer([&] {
-    answered_at_ = std::chrono::steady_clock::now();
-    if (is_question) --open_questions_;
-  });
   if (const AERROR result = Before(call)) return result;
   {
     std::lock_guard lock(mutex_);

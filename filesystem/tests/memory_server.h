@@ -8,7 +8,6 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
 #include <future>
 #include <list>
 #include <map>
@@ -130,7 +129,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   AERROR SetFileTime(const char* id, const char* ctime, const char* atime, const char* mtime,
                      _FS_FILE_V2* out, char**) override;
   AERROR SetOpt(const char* key, const char* value) override;
-  unsigned long long GetFeature() override;
+  unsigned long long GetFeature() override { return features_ | learned_features_; }
   AERROR GetRootID(char* buf, int* len) override;
   std::string GetPID() override { return "memory"; }
   AERROR SetChangesCallback(IFileChanges* sink) override;
@@ -205,11 +204,6 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   bool lists_whole_days_ = false;
   std::atomic<std::optional<int>> listed_hours_off_;
   std::string refused_option_;
-
-  // Of its questions, and its answers to anything.
-  using Time = std::chrono::steady_clock::time_point;
-  std::atomic<int> open_questions_ = 0;
-  std::atomic<Time> asked_at_ = Time(), answered_at_ = Time();
 
   mutable std::mutex mutex_;
   std::map<std::string, Item> items_ = {{"", {}}};

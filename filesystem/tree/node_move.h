@@ -2,7 +2,8 @@
 // of.
 //
 // The tree changes only when the server has agreed, or is sure to be told in order later. So a
-// failure leaves both the node and the one that it would have replaced as they were.
+// failure leaves both the node and the one that it would have replaced as they were; at worst the
+// latter stays beside its name, and the user is told (ReplaceOnServer).
 #pragma once
 
 #include <memory>
@@ -40,7 +41,8 @@ class NodeMove {
 
   // Besides the server's answers: ACCESS_DENIED when uploads below a folder don't end,
   // SHARING_VIOLATION when one of the two files' doesn't, DIR_NOT_EMPTY for a replaced folder,
-  // ALREADY_EXISTS when `replaced` is not what was shown.
+  // ALREADY_EXISTS when `replaced` is not what was shown, or the server has what somebody else has
+  // saved.
   AERROR Run();
   // It has failed before anything was sent, as the server has what somebody else has saved.
   bool has_spared_others_work() const { return has_spared_others_work_; }

@@ -287,18 +287,15 @@ TEST_F(Transfers, ALargeFileMayBeStoredForLongThoughTheServerAnswersNothingElse)
   }
 }
 
-TEST_F(Transfers, AServerThatIsOnlyBusyLeavesNothingUnanswered) {
+TEST_F(Transfers, ALineMovesWhileAnyOfItsTransfersDoes) {
   const auto line = std::make_shared<ServerLine>();
-  TransferProgress question{.curl = curl_.GetCURL(), .line = line, .only_asks = true};
-  question.begun = question.last_moved = TransferProgress::Clock::now() - 20s;
-  _CURL_PROGRESS(&question, 0, 0, 0, 0);
-  EXPECT_TRUE(line->LeavesUnanswered());
-
-  TransferProgress upload{.curl = curl_.GetCURL(), .line = line};
+  TransferProgress question{.curl = curl_.GetCURL(), .line = line}, upload = question;
+  question.Begin();
   upload.Begin();
-  _CURL_PROGRESS(&upload, 0, 0, 2, 1);
   _CURL_PROGRESS(&question, 0, 0, 0, 0);
-  EXPECT_FALSE(line->LeavesUnanswered());
+  EXPECT_FALSE(line->HasJustMoved());
+  _CURL_PROGRESS(&upload, 0, 0, 2, 1);
+  EXPECT_TRUE(line->HasJustMoved());
 }
 
 TEST_F(Transfers, NobodyWaitsForAnAbandonedServer) {
