@@ -291,14 +291,18 @@ Answer Callback(Broker& broker, Api& api, const Request& request) {
     return FetchTokens(broker, api, request.user, *client, provider, grant, region);
   }
   const SocialClient client = std::get<SocialClient>(visit->client);
-  if (refused) return FailSocialSignIn(api, client, "The provider has refused.");
-  const auto ask = [&broker, &api, client, provider, grant]() -> SlowAnswer::Finish {
-    std::string email;
+  const auto fail = [&api, client](const std::string& reason) {
+    return FailSocialSignIn(api, client, reason.empty() ? "The provider has refused." : reason);
+  };
+  if (refused) return fail(request.query.Get("error_description"));
+  const auto ask = [&broker, &api, client, provider, grant, fail]() -> SlowAnswer::Finish {
     try {
-      email = VerifiedEmail(provider, RequestTokens(provider, grant)).value_or("");
-    } catch (const NoTokens&) {  // The waiting client must hear of this too.
+      const std::string email =
+          VerifiedEmail(provider, RequestTokens(provider, grant)).value_or("");
+      return [&broker, &api, client, email] { return AskUser(broker, api, client, email); };
+    } catch (const NoTokens& failure) {  // The waiting client must hear of this too.
+      return [fail, reason = failure.reason] { return fail(reason); };
     }
-    return [&broker, &api, client, email] { return AskUser(broker, api, client, email); };
   };
   return SlowAnswer{SlowAnswer::Kind::kProviderCall, ask};
 }
