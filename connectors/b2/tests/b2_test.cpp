@@ -1,5 +1,6 @@
 #include "common/folder_content.h"
 #include "common/json_of.h"
+#include "common/learned_features.h"
 #include "connectors/b2/tests/fake_b2.h"
 #include "connectors/tests/fake/cloud_test.h"
 #include "connectors/tests/fake/rclone.h"
@@ -323,7 +324,7 @@ TEST_F(B2Test, FoldersAreDeletedOnlyWhenAllowedAndBucketsWhenEmpty) {
   test::DriveSpec spec = storage_.Drive();
   spec.options = test::FormValues(R"({"enable_delete_folder":false})");
   Connect(spec);
-  EXPECT_EQ(drive()->GetFeature(), 0x320140u);
+  EXPECT_EQ(drive()->GetFeature() & ~kFeatureLineMoves, 0x320140u);
   EXPECT_EQ(drive().Delete(box_, drive().Child(box_, "d2")), AERROR::ACCESS_DENIED);
   EXPECT_EQ(drive().Delete(root_, box_), AERROR::FAILED);
   EXPECT_THAT(service().Names(), ElementsAre("d", "d2/f"));

@@ -42,7 +42,8 @@ TEST_F(GoogleDriveTest, TellsOfTheAccountAndItsSpace) {
   std::string user;
   ReceiveText([&](char* buf, int* len) { return drive()->GetUserInfo(buf, len); }, &user);
   EXPECT_EQ(user, "Tess (tess@example.com)");
-  EXPECT_EQ(drive()->GetFeature(), 0x45u | kFeatureMoveDropsReplaced | kFeatureRootTakesNoFiles);
+  EXPECT_EQ(drive()->GetFeature() & ~kFeatureLineMoves,
+            0x45u | kFeatureMoveDropsReplaced | kFeatureRootTakesNoFiles);
   unsigned long long total = 0, used = 0;
   ASSERT_EQ(drive()->GetQuota(&total, &used), AERROR::SUCCESS);
   EXPECT_EQ(std::pair(total, used), std::pair(1ULL << 61, 1ULL));

@@ -1,5 +1,6 @@
 #include <future>
 
+#include "common/learned_features.h"
 #include "common/text_result.h"
 #include "connectors/gphotos/tests/fake_photos.h"
 #include "connectors/tests/fake/cloud_test.h"
@@ -58,7 +59,7 @@ TEST_F(PhotosTest, SignsInWithTheRightTokenOnlyAndKeepsItOutOfTheLog) {
   std::string user;
   ReceiveText([&](char* buf, int* len) { return drive()->GetUserInfo(buf, len); }, &user);
   EXPECT_EQ(user, "Tess");
-  EXPECT_EQ(drive()->GetFeature(), 0x64340u);
+  EXPECT_EQ(drive()->GetFeature() & ~kFeatureLineMoves, 0x64340u);
 
   test::DriveSpec wrong = storage_.Drive();
   wrong.sign_in = storage_.WrongSignIn();

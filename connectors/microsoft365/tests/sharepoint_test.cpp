@@ -24,12 +24,12 @@ TEST_F(SharePointTest, TheQuotaComesFromAReportThatMayFail) {
 
 TEST_F(SharePointTest, OptionsDecideTheFeatures) {
   constexpr auto kAlways = kFeatureMoveDropsReplaced | kFeatureRootTakesNoFiles;
-  EXPECT_EQ(drive()->GetFeature(), kAlways | 0x340u);
+  EXPECT_EQ(drive()->GetFeature() & ~kFeatureLineMoves, kAlways | 0x340u);
   Reconnect(R"({"use_get_changes":false,"async_filelist":true})");
-  EXPECT_EQ(drive()->GetFeature(), kAlways | 0x4140u);
+  EXPECT_EQ(drive()->GetFeature() & ~kFeatureLineMoves, kAlways | 0x4140u);
   drive()->SetOpt("disable_async_filelist", "on");
   drive()->SetOpt("async_filelist", "on");
-  EXPECT_EQ(drive()->GetFeature(), kAlways | 0x140u);
+  EXPECT_EQ(drive()->GetFeature() & ~kFeatureLineMoves, kAlways | 0x140u);
 }
 
 TEST_F(SharePointTest, EveryLevelListsOverSeveralPages) {

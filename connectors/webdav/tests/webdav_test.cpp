@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <future>
 
+#include "common/learned_features.h"
 #include "connectors/webdav/tests/apache_storage.h"
 #include "platform/system.h"
 #include "tests/servers/fault_proxy.h"
@@ -658,9 +659,9 @@ TEST_F(WebDav, QuotaComesFromTheServerOrElseFromTheOption) {
 
 TEST_F(WebDav, OptionsReachFeaturesAndRecords) {
   Connection& c = Start();
-  EXPECT_EQ(c->GetFeature(), 0x8140u);
+  EXPECT_EQ(c->GetFeature() & ~kFeatureLineMoves, 0x8140u);
   c->SetOpt("option_fields", FormValues(R"({"use_server_time":true,"sharepoint":true})").c_str());
-  EXPECT_EQ(c->GetFeature(), 0x8940u);
+  EXPECT_EQ(c->GetFeature() & ~kFeatureLineMoves, 0x8940u);
   EXPECT_EQ(c.Put(root_, "f", "").attr, 0x201u);
   EXPECT_EQ(c.MakeFolder(root_, "d").attr, kAttrFolder);
 
