@@ -9,6 +9,7 @@
 #include "common/path.h"
 #include "common/scope_exit.h"
 #include "filesystem/base/bindings.h"
+#include "filesystem/base/folder_request.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/serverops/server_return.h"
 #include "platform/clock.h"
@@ -403,7 +404,7 @@ bool PathOpChain::WaitUnlessSilent(std::unique_lock<std::mutex>& lock, unsigned 
     const Entry silent = awaiting_server_ > 0 ? awaited() : nullptr;
     lock.unlock();
     gives_up =
-        IsRequestInterrupted() || (give_up && give_up()) || (silent && StaysSilent(*silent, begun));
+        IsWaitInterrupted() || (give_up && give_up()) || (silent && StaysSilent(*silent, begun));
     lock.lock();
   }
   return false;
@@ -512,6 +513,7 @@ bool PathOpChain::WaitUnlinkedUploadDeleteBeforeMove(const std::string& scope,
            path.c_str());
     return true;
   }
+  if (FolderRequest::IsGivenUp()) return false;  // Nor does the move go.
   tail->move_went_first = true;
   TS_LOG(ERROR, kLogFileSystem,
          "UNLINK-DEFERRED-DELETE still pending after %llums -- MOVE onto key=%s goes first, later "

@@ -22,10 +22,12 @@ AERROR FileUpload::CheckOthersWorkThere(std::string* message) {
   const bool may_be_there = HasServerId() || (server().ids_follow_names && HasEverBegunPut());
   if (!may_be_there) return AERROR::SUCCESS;
   const auto told = std::make_shared<std::string>();
-  const std::optional<AERROR> result = RunInterruptibly([this, self = GetSelf(), told] {
+  const auto handle = NewHandle();
+  const std::optional<AERROR> result = RunInterruptibly([this, self = GetSelf(), handle, told] {
     FoundCopy found;
-    return CheckServerVersion(BuildServerId(), NewHandle(), &found, told.get());
+    return CheckServerVersion(BuildServerId(), handle, &found, told.get());
   });
+  if (!result) handle->SetClose();  // Nor is the server's copy read to its end.
   if (result) *message = *told;
   return result.value_or(FolderRequest::Explain(AERROR::CANCEL));
 }

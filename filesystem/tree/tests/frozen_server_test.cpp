@@ -82,8 +82,7 @@ TEST_P(SilentServer, IsNotWaitedForByEachProgram) {
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 60s);
 }
 
-// What a colleague saves in an outage is not for those who asked for the folder before, and get it
-// when the server is back.
+// A move that was told to have timed out is not made later, on what a colleague has saved since.
 TEST_P(SilentServer, KeepsNoFolderFromOtherPrograms) {
   Mount();
   Sh("cat docs/*");
