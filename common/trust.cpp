@@ -31,23 +31,22 @@ bool MayHearSecrets(std::vector<std::optional<uid_t>> listeners, const std::stri
   if (is_ours && UsesEmbeddedServer())
     return !listeners.empty() && std::ranges::all_of(listeners, IsTrustedUser);
 
-  std::optional<std::string> first = ReadProfileValue(kSection, port, OwnersPath());
+  const std::optional<std::string> noted = ReadProfileValue(kSection, port, OwnersPath());
   // Nobody listens where a container's port is led elsewhere; or the server is down.
-  if (listeners.empty()) return !first;
-  if (!first) {
-    first = std::to_string(*listeners.front());
-    if (!CreateDirectoryRecursively(ParentPath(OwnersPath())) ||
-        !WritePrivateProfileString(kSection, port, *first, OwnersPath()))
-      return false;
-  }
+  if (listeners.empty()) return !noted;
+  const std::string first = noted.value_or(std::to_string(*listeners.front()));
+  // Of a stranger and somebody else nobody knows at first whose the server is.
+  const bool is_known = noted || IsTrustedUser(listeners.front());
   const bool are_believed = std::ranges::all_of(listeners, [&](std::optional<uid_t> owner) {
-    return IsTrustedUser(owner) || std::to_string(*owner) == first;
+    return std::to_string(*owner) == first || (is_known && IsTrustedUser(owner));
   });
   if (!are_believed) {
     TS_LOG(WARNING, kLogTrust, "Another user than at first (%s) holds port %s: nothing is sent",
            OwnersPath().c_str(), port.c_str());
   }
-  return are_believed;
+  return are_believed &&
+         (noted || (CreateDirectoryRecursively(ParentPath(OwnersPath())) &&
+                    WritePrivateProfileString(kSection, port, first, OwnersPath())));
 }
 
 }  // namespace

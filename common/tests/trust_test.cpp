@@ -112,6 +112,7 @@ TEST(Trust, AStrangerOnOneAddressKeepsNobodyFromTheOther) {
   const platform::UniqueFd stranger = ListenOnIp6Loopback(port);
   setfsuid(0);
   ASSERT_TRUE(server && stranger);
+  EXPECT_FALSE(MaySendSecretsTo("http://localhost" + end)) << "whose is the server?";
   EXPECT_TRUE(MaySendSecretsTo("http://127.0.0.1" + end));
   EXPECT_FALSE(MaySendSecretsTo("http://[::1]" + end));
   EXPECT_FALSE(MaySendSecretsTo("http://localhost" + end)) << "may lead to either";

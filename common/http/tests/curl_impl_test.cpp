@@ -69,11 +69,12 @@ TEST_F(Handles, NothingIsSentToAPortThatAnotherUserHasTaken) {
   setfsuid(4711);
   platform::UniqueFd listener = platform::ListenOnLoopback(port);
   setfsuid(0);
-  ASSERT_TRUE(MaySendSecretsTo(server));
+  ASSERT_TRUE(listener && MaySendSecretsTo(server));
   listener = {};
   setfsuid(4712);
   listener = platform::ListenOnLoopback(port);
   setfsuid(0);
+  ASSERT_TRUE(listener);
 
   CURLImpl curl;
   for (const char* const host : {"127.0.0.1", "0.0.0.0"}) {
