@@ -87,7 +87,11 @@ AERROR AzureBlob::FindProperties(const std::string& path, const Content& content
   }
   _CURLRTN old;
   const AERROR found = Ask("Upload", {"HEAD", path}, &old);
-  if (found != AERROR::SUCCESS) return found == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : found;
+  if (found == AERROR::FILE_NOT_FOUND) {
+    if (content.flag == UPLOAD_FLAG::kFileSystem) out.emplace("If-None-Match", "*");
+    return AERROR::SUCCESS;
+  }
+  if (found != AERROR::SUCCESS) return found;
   out = MetadataOf(old);
   out.erase(kStubHeader);  // It is a file now.
   // What somebody saves while this goes up stays.

@@ -164,7 +164,7 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
     const AERROR result = parts.Accepted();
     if (replaced.empty() || !parts.last()) return result;
     const std::string now = FetchContentTag(target);
-    return now.empty() || now == replaced ? result : AERROR::ALREADY_EXISTS;
+    return now == replaced ? result : AERROR::ALREADY_EXISTS;
   };
 
   // The address carries its own permission, and is refused together with a token.
