@@ -9,7 +9,6 @@
 #include "connectors/localdisk/local_disk.h"
 #include "connectors/localdisk/upload_target.h"
 #include "platform/disk.h"
-#include "platform/own_folder.h"
 
 namespace LOCALDISK {
 namespace {

@@ -64,6 +64,7 @@ TEST_P(UploadRetry, OneThatIsKeptBackLooksAgainAndLosesNoAttempt) {
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->ContentOf("b"), "a colleague's");
   EXPECT_THAT(EndsOf("b"), ElementsAre(AERROR::ALREADY_EXISTS));
+  EXPECT_EQ(drive.log().find("UPLOAD-RETRY"), std::string::npos);
 }
 
 TEST_P(UploadRetry, WhatTheServerHasThoughItsAnswerWasLostIsNotSentAgain) {
