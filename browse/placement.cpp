@@ -53,8 +53,9 @@ class Swap {
     }
     if (const AERROR result = server_.Rename(draft, note_->name, message)) return result;
     *placed = draft;
-    // Else the note stays, and the old file goes at the next use of the drive.
-    if (!old || server_.Delete(*old) == AERROR::SUCCESS) note_.Drop();
+    // Else the note stays, and the old file goes at the next use of the drive. The rename may have
+    // waited for long, and somebody may have saved into that file.
+    if (!old || (!HasChanged(*old) && server_.Delete(*old) == AERROR::SUCCESS)) note_.Drop();
     return AERROR::SUCCESS;
   }
 

@@ -40,7 +40,8 @@ void markRecoveredUploadsSeen(const RecoveredUploads& scanned);
 // The newest kept copies of the uploads with these keys, by key.
 QHash<QString, QString> findRecoveredUploads(const QString& root, const QStringList& keys);
 
-// All kept copies that are still there. An older one of the same file has its batch in its key.
+// All kept copies that are still there, but for those that may be damaged: their row would ask to
+// copy them back. An older one of the same file has its batch in its key.
 QHash<QString, QString> listRecoveredUploads(const QString& root);
 
 }  // namespace ui

@@ -19,7 +19,7 @@ struct DriveRecordInputs {
 };
 
 // It holds no password and no token that the user did not want saved, but for a mounted drive's:
-// marked "will_delete", they reach that mount and no store.
+// marked "will_delete", they are kept only until that mount has them.
 JsonObject buildDriveInfo(const DriveRecordInputs& inputs);
 DriveFormValues parseDriveInfo(const JsonObject& record);
 

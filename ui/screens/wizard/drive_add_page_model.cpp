@@ -10,8 +10,8 @@
 namespace ui {
 namespace {
 
-// What a mounted drive takes anew: what proves who the user is, and an account that nobody keeps.
-// With another address it would go on with the old.
+// What a mounted drive takes anew: what proves who the user is. The form also wants the account
+// where nobody keeps it; the mount goes on with its own, and with the old address.
 QStringList keysWhileMounted(const ProtocolForm& form, const JsonObject& record) {
   const bool is_unsaved = needsPasswordToConnect(record);
   QStringList keys;
