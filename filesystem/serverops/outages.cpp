@@ -56,13 +56,10 @@ bool MayBeOutage(AERROR result) {
   }
 }
 
-bool IsForUser(AERROR result) {
-  return result == AERROR::AUTH_FAILED || result == AERROR::CERT_INVALID ||
-         result == AERROR::CERT_NEED_CONFIRM;
-}
-
 bool IsNoWord(AERROR result) {
-  return MayBeOutage(result) || IsForUser(result) || result == AERROR::SERVER_CONNECT_FAILED;
+  const bool is_for_user = result == AERROR::AUTH_FAILED || result == AERROR::CERT_INVALID ||
+                           result == AERROR::CERT_NEED_CONFIRM;
+  return MayBeOutage(result) || is_for_user || result == AERROR::SERVER_CONNECT_FAILED;
 }
 
 void NoteOutcome(const IProtocol_V2& server, AERROR result) {
