@@ -22,16 +22,6 @@ constexpr unsigned long kLargeBlock = 1 << 20;
 constexpr unsigned long long kLargeStorage = 0x7FFFFFFFULL << 12;
 constexpr unsigned long kFileCount = 1 << 20;
 
-// Many connectors know without the server that there is a root.
-_FS_FILE_V2 ItemToAskFor(File& root) {
-  const File::Nodes children = root.SnapshotChildren();
-  const auto found = std::ranges::find_if(children, &File::HasServerId);
-  File& item = found == children.end() ? root : **found;
-  _FS_FILE_V2 record = item.SnapshotData();
-  record.id = item.BuildServerId();
-  return record;
-}
-
 }  // namespace
 
 bool FileSystem::IsSilent() { return WatchForSilence({})(); }
@@ -41,7 +31,7 @@ std::function<bool()> FileSystem::WatchForSilence(
   return [protocols = GetProtocols(), since] {
     return !protocols->empty() && std::ranges::all_of(*protocols, [&](const _FS_PROTOCOL& one) {
       AskWhetherThere(
-          one.connector, [root = one.root] { return ItemToAskFor(*root); }, since);
+          one.connector, [root = one.root] { return root->ItemToAskFor(); }, since);
       return ::IsSilent(*one.connector);
     });
   };

@@ -304,8 +304,8 @@ AERROR MemoryServer::GetFileList(const char* id, IFileList* sink, char**) {
 }
 
 AERROR MemoryServer::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
-  // SFTP and FTP know without a question that there is a root.
-  if (IdsArePaths() && PathForRules(id).empty()) {
+  // Many connectors know without a question that there is a root.
+  if (PathForRules(id).empty()) {
     std::lock_guard lock(mutex_);
     *out = LookUp("");
     return AERROR::SUCCESS;

@@ -64,6 +64,17 @@ TEST_P(Outage, WhatWasSavedMeanwhileGoesOutOnceTheServerIsBack) {
   }
 }
 
+TEST_P(Outage, SoDoesANewFileInARootThatTheConnectorKnowsByItself) {
+  server->Put("other", "x");
+  Mount({.ini = "upload_retry_count=0"});
+  Names(drive.path());
+  BeginOutage();
+  WriteFile(drive / "new", "new");
+  ASSERT_TRUE(drive.Settle());
+  server->Heal();
+  ExpectAllSent({{"new", "new"}, {"other", "x"}});
+}
+
 // The kernel keeps the folder from all other programs until the rename is done.
 TEST_P(Outage, ASaveByRenameDoesNotWaitThroughTheUploadsPauses) {
   server->Put("doc", "old");

@@ -152,6 +152,7 @@ class File final : public FileOperation {
   bool MayBeUnlisted(const std::string& name) const;
   // Makes up for the remote changes that uploads held back, here and in the folders above.
   void RelistIfOwed() override;
+  _FS_FILE_V2 ItemToAskFor() override;
 
   // ---- Remote changes, on the folder they happened in (file_changes.cpp) ----
 

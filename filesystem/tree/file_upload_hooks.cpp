@@ -101,3 +101,16 @@ void File::WatchForLateWrites() {
   ++inplace_watches_;
   InplaceWatch::Start(Self(), path, KnownCopy().late_until);
 }
+
+// Many connectors know without the server that there is a root, or another folder at the top.
+_FS_FILE_V2 File::ItemToAskFor() {
+  std::shared_ptr<File> item = Self();
+  for (const auto& child : SnapshotChildren()) {
+    if (!child->HasServerId()) continue;
+    item = child;
+    if (!item->IsFolder()) break;
+  }
+  _FS_FILE_V2 record = item->SnapshotData();
+  record.id = item->BuildServerId();
+  return record;
+}

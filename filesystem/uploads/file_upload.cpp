@@ -264,12 +264,15 @@ void FileUpload::AwaitServer() {
 
 AERROR FileUpload::AskServer() {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
-  if (!protocol) return AERROR::CANCEL;
-  // Of a new file without an id its folder tells as well whether the server is there.
-  const bool has_place = server().ids_are_paths || HasServerId();
-  _FS_FILE_V2 like, found;
-  like.attr = has_place ? kAttrFile : kAttrFolder;
-  return LookUpItem(*protocol, has_place ? PlaceOnServer() : BuildParentServerId(), like, &found);
+  const std::shared_ptr<FileUpload> folder = GetParentNode();
+  if (!protocol || !folder) return AERROR::CANCEL;
+  _FS_FILE_V2 item, found;
+  if (server().ids_are_paths || HasServerId()) {
+    item.id = PlaceOnServer();
+  } else {
+    item = folder->ItemToAskFor();
+  }
+  return LookUpItem(*protocol, item.id, item, &found);
 }
 
 void FileUpload::ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result) {

@@ -118,6 +118,8 @@ class FileUpload : public FileCache,
   virtual void BeginChildUpload() = 0;
   virtual void EndChildUpload() = 0;
   virtual void RelistIfOwed() = 0;
+  // And this, to learn whether the server is there: what to look up.
+  virtual _FS_FILE_V2 ItemToAskFor() = 0;
 
   void QueueSaveJob(const std::string& target, bool replaces_upload);
   // For times that no upload will carry.
