@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/closed_folder.h"
 #include "common/path.h"
 #include "common/rfc3339.h"
 #include "common/text.h"
@@ -57,6 +58,7 @@ _FS_FILE_V2 MemoryServer::Describe(const std::string& path) const {
   _FS_FILE_V2 record;
   record.id = IdFor(path);
   record.attr = item.content ? kAttrFile : kAttrFolder;
+  if (!path.empty() && path == only_read_) record.attr |= kAttrTakesNoChanges;
   record.size = item.content ? item.content->size() : 0;
   record.ctime = text(item.created);
   record.atime = text(item.accessed);

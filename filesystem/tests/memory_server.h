@@ -55,6 +55,9 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // Of learned_features.h.
   void ShowFeature(unsigned long long bits) { learned_features_ |= bits; }
 
+  // Like a cloud drive: others share this file for reading. Only before the mount.
+  void ShareForReading(const std::string& path) { only_read_ = path; }
+
   // Its clock goes on.
   void LetTimePass(std::chrono::seconds time) { clock_ahead_ += time.count(); }
 
@@ -204,6 +207,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   bool lists_whole_days_ = false;
   std::atomic<std::optional<int>> listed_hours_off_;
   std::string refused_option_;
+  std::string only_read_;
 
   mutable std::mutex mutex_;
   std::map<std::string, Item> items_ = {{"", {}}};

@@ -190,6 +190,24 @@ TEST_P(Mounting, AProgramHearsAtOnceThatTheTopTakesOnlyFolders) {
   EXPECT_EQ(server->Content(), (Tree{{"own/", ""}, {"own/a", "1"}, {"shared", "mine"}}));
 }
 
+// Also by a program that saves by rename, and before its file has gone up.
+TEST_P(Mounting, AProgramHearsAtOnceThatAFileMayOnlyBeRead) {
+  server->Put("shared", "theirs");
+  server->ShareForReading("shared");
+  Mount();
+  EXPECT_EQ(ErrnoOf(open((drive / "shared").c_str(), O_WRONLY)), EACCES);
+  const auto upload = server->Hold(Op::kUpload);
+  WriteFile(drive / "new", "mine");
+  const auto replace = [&] {
+    return ErrnoOf(rename((drive / "new").c_str(), (drive / "shared").c_str()));
+  };
+  EXPECT_EQ(replace(), EACCES);
+  upload->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(replace(), EACCES);
+  EXPECT_EQ(server->Content(), (Tree{{"new", "mine"}, {"shared", "theirs"}}));
+}
+
 // Some services must see a new file at once, to tell whether they take it.
 using NewFiles = DriveTest;
 INSTANTIATE_FOR_KINDS(NewFiles, kStoredPaths | kFeatureUploadOnCreate,
