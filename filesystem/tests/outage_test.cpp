@@ -191,6 +191,31 @@ TEST_P(QueuedOutage, ARenameDuringALongUploadOutlastsARestart) {
   EXPECT_THAT(drive.events().ResultsOf(Event::kError), IsEmpty());
 }
 
+TEST_P(QueuedOutage, NoCopyStaysUnderATemporaryNameHoweverLongItLasts) {
+  for (const Op lost : {Op::kUpload, Op::kMove}) {
+    SCOPED_TRACE(static_cast<int>(lost));
+    server->Put("doc", "old");
+    Mount({.ini = "upload_drain_timeout=150\nupload_retry_count=0"});
+    Sh("cat doc");
+    const auto arrived = server->HoldAnswer(Op::kUpload, "temp", 1);
+    const auto move = server->Hold(Op::kMove, "temp", 1);
+    WriteFile(drive / "temp", Document(1));
+    ASSERT_TRUE(arrived->WaitForArrival());
+    EXPECT_EQ(Rename("temp", "doc"), 0);
+    if (lost == Op::kMove) {
+      arrived->Open();
+      ASSERT_TRUE(move->WaitForArrival());
+    }
+    BeginOutage();
+    (lost == Op::kMove ? move : arrived)->Fail(AERROR::TIMEDOUT);
+    LetMinutesPass();
+    std::this_thread::sleep_for(5s);
+    server->Heal();
+    ExpectAllSent({{"doc", Document(1)}});
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  }
+}
+
 TEST_P(QueuedOutage, DeletesAndRenamesOutlastALongOneAndHoldUpNothingElse) {
   Tree left;
   for (const std::string i : {"1", "2", "3"}) {

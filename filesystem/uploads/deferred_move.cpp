@@ -72,6 +72,7 @@ void FileUpload::SendUnderNewName() {
   SetServerId("");
   RequeuePendingUpload();
   unsent().RecordUnsent();
+  leftovers().AbandonFailedPut();
 }
 
 // The job's ticket also stands behind that of an UploadNow of this file.
@@ -89,6 +90,7 @@ bool FileUpload::WaitForMoveTurn(_ASYNCJOB& job) {
 }
 
 void FileUpload::AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved) {
+  leftovers().ForgetAbandonedPut(job.item.id);  // There is nothing any more.
   if (moved.id.empty()) return;
   jobs().RetargetQueuedMoves(job.item.id, moved.id);
   if (const std::string name = ReadData(ServerName); name != job.item.name) {

@@ -129,6 +129,11 @@ void PutLeftovers::KeepAbandonedPut(const Transfer& transfer, const _FS_FILE_V2&
   if (unlinked_) DeleteAbandonedPuts();  // The unlink may have looked a moment too early.
 }
 
+void PutLeftovers::ForgetAbandonedPut(const std::string& id) {
+  const JobQueue::Lock lock = node_.jobs().TakeLock();
+  std::erase_if(abandoned_puts_, [&](const auto& target) { return target.item.id == id; });
+}
+
 void PutLeftovers::DeleteAbandonedPuts() {
   JobQueue::Lock lock = node_.jobs().TakeLock();
   const std::vector<UnlinkedPutTarget> targets = std::exchange(abandoned_puts_, {});

@@ -54,8 +54,10 @@ class PutLeftovers {
   // Around each attempt. False when the file is deleted, and nothing may be sent.
   bool BeginPut();
   void SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, AERROR result);
-  // It has landed under a name that the file has left. That copy goes when a later one has landed.
+  // It has landed under a name that the file has left. That copy goes when a later one has landed,
+  // unless the server moves it first.
   void KeepAbandonedPut(const Transfer& transfer, const _FS_FILE_V2& item);
+  void ForgetAbandonedPut(const std::string& id);
   void DeleteAbandonedPuts();
   // The failure of a deleted file's upload is nobody's concern.
   AERROR EndUploadResultOf(AERROR result);

@@ -347,7 +347,7 @@ void Transfer::ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored) {
   // Not earlier: a delete must know what has landed at any moment.
   if (!abandoned) ServerPlaces::Instance().NoteLanded(protocol, place);
   if (may_be_overwritten_ && !left_its_name) node_.WatchForLateWrites();
-  if (abandoned) node_.leftovers().KeepAbandonedPut(*this, stored);
+  if (left_its_name) node_.leftovers().KeepAbandonedPut(*this, stored);
   superseded = node_.jobs().HasPendingUploadJob();
   if (abandoned && !superseded) {
     TS_LOG(WARNING, kLogFileSystem,
@@ -365,7 +365,7 @@ void Transfer::ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored) {
     ServerPlaces::Instance().NoteVersion(protocol, node_.PlaceOnServer(), former);
   // Some services write into the documents that they are given.
   if (stored.size != item.size) node_.ReinitializeCache(false);
-  if (!abandoned) node_.leftovers().DeleteAbandonedPuts();
+  if (!left_its_name) node_.leftovers().DeleteAbandonedPuts();
   node_.QueueTimeSync("RequeueTimeSync");
 
   const std::string now = node_.BuildPath('/');
