@@ -24,7 +24,9 @@ StatusHandler WaitAsTold(std::function<bool()> hurried) {
     const long long told = ParseInteger(answer.Header("Retry-After")).value_or(0);
     const std::chrono::seconds time(told == 0 ? kDefaultWaitSeconds
                                               : std::clamp(told, 0LL, kLongestWaitSeconds));
-    const auto cancelled = [&] { return hurried() || answer.handle->progress().Cancelled(); };
+    const auto cancelled = [&] {
+      return answer.handle->progress().CancelledWhileBusy() || hurried();
+    };
     return WaitBeforeRetry(time, cancelled) ? AERROR::RETRY : AERROR::FAILED;
   };
 }
