@@ -135,7 +135,9 @@ AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) 
   const AERROR result = Query<WebDAVMutationBackoff>(
       __func__, [&](CURLImpl& curl) { return SendBare(curl, "MKCOL", *id, true); },
       {{http::k2xx, made}, {http::k3xx, AERROR::FOLDER_CREATION_FAILED}},
-      {{http::kForbidden, AERROR::ACCESS_DENIED}}, UnreachableServer());
+      {{http::kForbidden, AERROR::ACCESS_DENIED},
+       {http::kMethodNotAllowed, AERROR::FOLDER_CREATION_FAILED}},  // The name is taken.
+      UnreachableServer());
   if (result != AERROR::SUCCESS) return result;
   record->attr = kAttrFolder;
   return Confirm(*id, record, by_page);

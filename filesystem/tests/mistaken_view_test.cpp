@@ -105,6 +105,21 @@ TEST_P(MistakenView, AFileDeletedWhileItsFolderMovesDoesNotComeBack) {
   ExpectEverywhere({{"e/", ""}});
 }
 
+TEST_P(MistakenView, AFolderIsMadeThoughItsAnswerIsLost) {
+  Mount();
+  Names(drive.path());
+  for (const AERROR word : {AERROR::TIMEDOUT, AERROR::FAILED}) {
+    const std::string name = std::to_string(word);
+    server->FailAfterDoing(Op::kMakeDir, word);
+    server->Fail(Op::kInfo, AERROR::TIMEDOUT, 1, name);  // As is that to the first look.
+    server->Fail(Op::kList, AERROR::TIMEDOUT, 1, "");
+    Sh("mkdir " + name + " && touch " + name + "/a");
+    server->Heal();
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->ContentOf(name + "/a"), "");
+  }
+}
+
 using PathsForIds = UploadTest;
 INSTANTIATE_FOR_KINDS(PathsForIds, kStoredPaths, kPathIds);
 
@@ -356,19 +371,17 @@ TEST_P(PathsForIds, ASaveByRenameReplacesTheDocumentAlsoWhereItsCapitalsHaveChan
   }
 }
 
-TEST_P(PathsForIds, AFolderIsMadeWhetherItsRequestOrOnlyTheAnswerIsLost) {
+TEST_P(PathsForIds, AFolderIsMadeThoughItsRequestIsLost) {
   Mount();
-  server->FailAfterDoing(Op::kMakeDir, AERROR::TIMEDOUT);
-  Sh("mkdir new && touch new/a");
   server->Fail(Op::kMakeDir, AERROR::TIMEDOUT);
-  Sh("mkdir other && touch other/b");
-  ExpectEverywhere({{"new/", ""}, {"new/a", ""}, {"other/", ""}, {"other/b", ""}});
+  Sh("mkdir new && touch new/a");
+  ExpectEverywhere({{"new/", ""}, {"new/a", ""}});
 }
 
 TEST_P(PathsForIds, WhatTheServerHasMadeInSpiteOfAFailureShows) {
   server->MakeFolder("from");
   Mount();
-  server->FailAfterDoing(Op::kMakeDir, AERROR::FAILED);
+  server->FailAfterDoing(Op::kMakeDir, AERROR::ACCESS_DENIED);
   server->FailAfterDoing(Op::kMove, AERROR::FILE_NOT_FOUND);
   Sh("! mkdir new && ! mv from to");
   EXPECT_TRUE(Eventually([&] {

@@ -1,5 +1,6 @@
 // What programs do with a folder: find a name in it, read it, make one, and see that it is empty.
 #include <algorithm>
+#include <optional>
 
 #include "common/log.h"
 #include "common/path.h"
@@ -131,8 +132,9 @@ AERROR File::CreateDirectory(const std::string& name) {
   if (GetFileWithNoFetch(name)) return AERROR::ALREADY_EXISTS;
   const std::string id = BuildServerId();
   // A file of this name may still be on its way off the server.
-  const PathOpTicket ticket(GetMountPoint(), JoinPath(id, name), UploadDrainBudgetMs());
-  if (!ticket.ready() || !FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
+  std::optional<PathOpTicket> ticket;
+  ticket.emplace(GetMountPoint(), JoinPath(id, name), UploadDrainBudgetMs());
+  if (!ticket->ready() || !FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
   _FS_FILE_V2 item;
   item.name = name;
   item.attr = kAttrFolder;
@@ -143,18 +145,19 @@ AERROR File::CreateDirectory(const std::string& name) {
     });
   };
   AERROR result = make();
-  if (result == AERROR::TIMEDOUT && server().ids_are_paths) {
-    _FS_FILE_V2 made;
-    const AERROR found = LookUpItem(*connector, JoinPath(id, name), item, &made);
-    if (IsNotFound(found)) {
-      result = make();  // The request was lost, as by a change of network.
-    } else if (found == AERROR::SUCCESS && made.attr & kAttrFolder) {
-      item = std::move(made);  // Only the answer was lost.
-      result = AERROR::SUCCESS;
-    }
+  if (MayBeOutage(result)) {
+    const bool has_path = server().ids_are_paths;
+    if (!has_path) ticket.reset();  // A listing passes over what is being changed.
+    const AERROR look =
+        RideOutOutage([&] { return has_path ? FindUnlisted(name, kAttrFolder) : FetchList(true); });
+    // Only the answer was lost. Somebody else's of this very moment is as good while it is empty.
+    if (const auto made = GetFileWithNoFetch(name))
+      return made->ConfirmEmpty() == AERROR::SUCCESS ? AERROR::SUCCESS : AERROR::ALREADY_EXISTS;
+    // The request was, as by a change of network.
+    if (look == AERROR::SUCCESS && result == AERROR::TIMEDOUT && has_path) result = make();
   }
   // Somebody else may have made it since the last listing.
-  constexpr AERROR kMayExist[] = {AERROR::FAILED, AERROR::ALREADY_EXISTS, AERROR::CAN_NOT_MAKE,
+  constexpr AERROR kMayExist[] = {AERROR::ALREADY_EXISTS, AERROR::CAN_NOT_MAKE,
                                   AERROR::FOLDER_CREATION_FAILED};
   if (std::ranges::count(kMayExist, result) && server().ids_are_paths &&
       FindUnlisted(name, kAttrFolder) == AERROR::ALREADY_EXISTS) {

@@ -289,7 +289,7 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"move", 429, 1, AERROR::RETRY},
       {"move", 504, 1, AERROR::RETRY},
       {"mkdir", 403, 1, AERROR::ACCESS_DENIED},
-      {"mkdir", 405, 1, AERROR::FAILED},
+      {"mkdir", 405, 1, AERROR::FOLDER_CREATION_FAILED},
       {"mkdir", 302, 1, AERROR::FOLDER_CREATION_FAILED},
       {"delete", 423, 1, AERROR::RETRY},
       {"delete", 429, 1, AERROR::RETRY},
