@@ -89,6 +89,13 @@ std::optional<uid_t> SocketOwner(const End& local, const End& remote, int state)
   return reply.body.idiag_uid;
 }
 
+std::optional<uid_t> ListenerAt(const End& local) {
+  // No connection comes from port 0, so the look-up falls through to the listener.
+  End nobody = local;
+  nobody.port = 0;
+  return SocketOwner(local, nobody, TCP_LISTEN);
+}
+
 }  // namespace
 
 UniqueFd ListenOnLoopback(int port) {
@@ -118,27 +125,15 @@ std::optional<uid_t> PeerUid(int connection) {
   return SocketOwner(End::Of(theirs), End::Of(ours), TCP_ESTABLISHED);
 }
 
-std::optional<uid_t> ListenerUid(int port) {
-  // No connection comes from port 0, so the look-up falls through to the listener.
-  return SocketOwner(LoopbackAddress(port), LoopbackAddress(0), TCP_LISTEN);
-}
+std::optional<uid_t> ListenerUid(int port) { return ListenerAt(LoopbackAddress(port)); }
 
-std::optional<uid_t> Ip6ListenerUid(int port) {
-  return SocketOwner(LoopbackAddress6(port), LoopbackAddress6(0), TCP_LISTEN);
-}
+std::optional<uid_t> Ip6ListenerUid(int port) { return ListenerAt(LoopbackAddress6(port)); }
 
 std::optional<uid_t> ListenerUid(const sockaddr& address) {
-  if (address.sa_family == AF_INET6) {
-    const auto& local = reinterpret_cast<const sockaddr_in6&>(address);
-    sockaddr_in6 nobody = local;
-    nobody.sin6_port = 0;
-    return SocketOwner(local, nobody, TCP_LISTEN);
-  }
-  sockaddr_in local = reinterpret_cast<const sockaddr_in&>(address);
-  if (local.sin_addr.s_addr == INADDR_ANY) local.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  sockaddr_in nobody = local;
-  nobody.sin_port = 0;
-  return SocketOwner(local, nobody, TCP_LISTEN);
+  End local = End::Of(reinterpret_cast<const sockaddr_in6&>(address));
+  if (local.family == AF_INET && local.address[0] == INADDR_ANY)
+    local.address[0] = htonl(INADDR_LOOPBACK);
+  return ListenerAt(local);
 }
 
 bool IsOwnAddress(const sockaddr& address) {
