@@ -51,10 +51,12 @@ void OpenSockets::Watch(CURL* curl) {
 // libcurl's own sockets are inherited. The mount helper, which lives as long as its drive, would
 // keep the first connection open, and with it one of the sessions that the server allows.
 curl_socket_t OpenSockets::Open(void* self, curlsocktype, curl_sockaddr* address) try {
-  auto& sockets = static_cast<OpenSockets*>(self)->Present();
-  // Those beside an open one are an FTP server's for a transfer, each with a port of its own.
-  const bool is_first = std::ranges::all_of(sockets, [](int s) { return PeerAddress(s).empty(); });
-  if (is_first && !MaySendSecretsTo(address->addr)) return CURL_SOCKET_BAD;
+  auto& own = *static_cast<OpenSockets*>(self);
+  auto& sockets = own.Present();
+  const bool is_for_transfer = own.has_transfers_ && std::ranges::any_of(sockets, [](int s) {
+                                 return !PeerAddress(s).empty();
+                               });
+  if (!is_for_transfer && !MaySendSecretsTo(address->addr)) return CURL_SOCKET_BAD;
   sockets.reserve(sockets.size() + 1);
   const int opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
   if (opened < 0) return opened;

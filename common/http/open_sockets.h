@@ -22,6 +22,10 @@ class OpenSockets {
   // From now on every socket of `curl`, which must end before this object, is counted here.
   void Watch(CURL* curl);
 
+  // For FTP: what is opened beside an open connection is for a transfer, on a port that its server
+  // has just named. All others lead only to whom common/trust.h believes.
+  void ExpectTransfers() { has_transfers_ = true; }
+
   // Whether the server has said more than it was asked.
   bool HaveUnreadBytes();
 
@@ -68,6 +72,7 @@ class OpenSockets {
   std::vector<curl_socket_t>& Present();
   void GiveUp(curl_socket_t socket);
 
+  bool has_transfers_ = false;
   std::vector<curl_socket_t> sockets_;
   // libcurl closes an accepted socket without a word, and its number may go to somebody else's.
   curl_socket_t accepted_ = CURL_SOCKET_BAD;

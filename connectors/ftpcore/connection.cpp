@@ -191,6 +191,7 @@ Reply connection::SignIn(const std::shared_ptr<_FS_HANDLE>& handle) {
 
 void connection::SetFtpOptions() {
   Set(CURLOPT_PROTOCOLS_STR, "ftp,ftps");
+  handle_.sockets().ExpectTransfers();
   if (settings_.ssl) {
     handle_.SetSSLDefaults();
     Set(CURLOPT_USE_SSL, long{CURLUSESSL_ALL});

@@ -76,10 +76,12 @@ TEST_F(Handles, NothingIsSentToAPortThatAnotherUserHasTaken) {
   setfsuid(0);
   ASSERT_TRUE(listener);
 
+  const std::string other_address = "http://0.0.0.0:" + std::to_string(port);
+  const Server elsewhere(ServerKind::kApache, OpenApache("Redirect /away " + other_address));
   CURLImpl curl;
-  for (const char* const host : {"127.0.0.1", "0.0.0.0"}) {
-    curl.SetURL("http://" + std::string(host) + ":" + std::to_string(port));
-    EXPECT_EQ(curl.PerformGet().code, CURLE_COULDNT_CONNECT) << host;
+  for (const std::string& url : {server, other_address, elsewhere.Url("http") + "/away"}) {
+    curl.SetURL(url);
+    EXPECT_EQ(curl.PerformGet().code, CURLE_COULDNT_CONNECT) << url;
   }
   curl.SetURL("http://192.0.2.1/");
   curl.SetProxy({.kind = ProxyKind::kHttp, .host = "127.0.0.1", .port = port});
