@@ -28,7 +28,21 @@ constexpr auto kPauseBetweenQuestions = 1s;
 constexpr std::chrono::seconds kFirstPauseBetweenHandOvers = 1s,
                                kLongestPauseBetweenHandOvers = 64s;
 
-bool HasOneTimeValues(JsonObject record) { return !TakeOneTimeValues(record).GetKeys().empty(); }
+JsonObject OneTimeValuesOf(JsonObject record) { return TakeOneTimeValues(record); }
+
+bool HasOneTimeValues(const JsonObject& record) {
+  return !OneTimeValuesOf(record).GetKeys().empty();
+}
+
+// Of `drive`, whose mount gets them. What the user has typed since is still to be handed over.
+void DropOneTimeValues(DriveStore& store, const Account& account, const Drive& drive) {
+  const std::string used = OneTimeValuesOf(drive.record).ToText();
+  store.Note(account.Email(), [&](Drives& drives) {
+    Drive* const stored = FindDriveByGuid(drives, drive.guid);
+    if (stored && OneTimeValuesOf(stored->record).ToText() == used)
+      TakeOneTimeValues(stored->record);
+  });
+}
 
 bool MountsAtStart(const Drive& drive, const UserInfo& user) {
   const bool is_member = user.multi_user && !user.is_team_maintainer;
@@ -78,9 +92,7 @@ mount_service::Reply Mounts::Connect(const Account& account, const Drive& drive,
 mount_service::Reply Mounts::Send(const Account& account, const Drive& drive, const Mount& mount,
                                   const JsonObject& typed) {
   const JsonObject request = BuildMountRequest(account, drive, mount.path, settings_.Get(), typed);
-  store_.Note(account.Email(), [&](Drives& drives) {
-    if (Drive* stored = FindDriveByGuid(drives, drive.guid)) TakeOneTimeValues(stored->record);
-  });
+  DropOneTimeValues(store_, account, drive);
   const mount_service::Reply reply = mount_service::Send(request, mount_service::kNoLimit);
   TS_LOG(MESSAGE, kLogAgent, "Mounting drive %s gave %d", drive.id.c_str(), reply.code);
   return reply;
@@ -226,11 +238,7 @@ bool Mounts::HandOverSignIn(const std::string& owner, const std::string& guid) {
   if (mount_service::Send(request, mount_service::kShortLimitMs).code != ret_code::kSuccess) {
     return false;
   }
-  if (HasOneTimeValues(drive->record)) {
-    store_.Note((*account)->Email(), [&](Drives& drives) {
-      if (Drive* stored = FindDriveByGuid(drives, guid)) TakeOneTimeValues(stored->record);
-    });
-  }
+  if (HasOneTimeValues(drive->record)) DropOneTimeValues(store_, **account, *drive);
   PublishDriveChanged((*account)->token, drive->id, guid, drive->record);
   return true;
 }
