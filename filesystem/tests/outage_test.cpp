@@ -75,6 +75,27 @@ TEST_P(Outage, SoDoesANewFileInARootThatTheConnectorKnowsByItself) {
   ExpectAllSent({{"new", "new"}, {"other", "x"}});
 }
 
+TEST_P(Outage, WhatAColleagueHasSavedMeanwhileIsSparedWithoutBeingAskedFor) {
+  server->Put("edited", "old");
+  Mount();
+  Sh("cat edited");
+  BeginOutage();
+  Sh("echo mine > edited; echo mine > new");
+  ASSERT_TRUE(drive.Settle());
+  server->LetTimePass(5min);
+  const Tree theirs = {{"edited", "theirs"}, {"new", "theirs"}};
+  for (const auto& [name, content] : theirs) server->Put(name, content);
+  server->Heal();
+  for (const auto& [name, content] : theirs) {
+    EXPECT_TRUE(Eventually([&] {
+      platform::AdvanceClockForTest(10s);
+      return EndsOf(name).back() == AERROR::ALREADY_EXISTS;
+    })) << name;
+    EXPECT_EQ(ReadFile(drive / name), "mine\n");
+  }
+  EXPECT_EQ(server->Content(), theirs);
+}
+
 // The kernel keeps the folder from all other programs until the rename is done.
 TEST_P(Outage, ASaveByRenameDoesNotWaitThroughTheUploadsPauses) {
   server->Put("doc", "old");
@@ -171,8 +192,41 @@ TEST_P(AsideOutage, ASaveByRenameLeavesNoOldVersionBehind) {
   EXPECT_THAT(drive.events().ResultsOf(Event::kError), IsEmpty());
 }
 
+// Its name may be somebody else's by then.
+TEST_P(AsideOutage, ADeleteOrRenameThatHasFailedIsNotMadeLater) {
+  const Tree files = {{"deleted", "x"}, {"moved", "x"}, {"new", "x"}, {"replaced", "x"}};
+  for (const auto& [name, content] : files) server->Put(name, content);
+  Mount();
+  Sh("cat *");
+  BeginOutage();
+  EXPECT_NE(Unlink("deleted"), 0);
+  EXPECT_NE(Rename("moved", "elsewhere"), 0);
+  EXPECT_NE(Rename("new", "replaced"), 0);
+  server->Heal();
+  LetMinutesPass();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), files);
+}
+
 using QueuedOutage = Outage;
 INSTANTIATE_FOR_KINDS(QueuedOutage, kPathIds);
+
+TEST_P(QueuedOutage, AServerIsAskedEveryFiveMinutesAtLast) {
+  Mount();
+  Names(drive.path());
+  BeginOutage();
+  WriteFile(drive / "a", "x");
+  ASSERT_TRUE(drive.Settle());
+  const auto questions_after = [&](std::chrono::minutes time) {
+    server->ForgetCalls();
+    platform::AdvanceClockForTest(time);
+    std::this_thread::sleep_for(1s);
+    return server->Calls().size();
+  };
+  for (int pause = 0; pause < 5; ++pause) EXPECT_EQ(questions_after(5min), 1u);
+  EXPECT_EQ(questions_after(4min), 0u);
+  EXPECT_EQ(questions_after(1min), 1u);
+}
 
 // It is made when the upload has ended, which may be in the middle of an outage.
 TEST_P(QueuedOutage, ARenameDuringALongUploadOutlastsARestart) {

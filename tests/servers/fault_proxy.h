@@ -10,7 +10,8 @@ namespace test {
 
 // Stands in front of a server on 127.0.0.1 and spoils requests as it is told. It sees plain HTTP
 // request by request. Of SSH, TLS and FTP's control connection it sees only turns: a request is
-// what the client sends after the server has spoken. FTP's data connections go past it.
+// what the client sends after the server has spoken. FTP's data connections hold none; they lead
+// through it, too, unless TLS hides where they go.
 class FaultProxy : public Server {
  public:
   // `delay` holds every byte back, each way, as distance does.
@@ -26,6 +27,8 @@ class FaultProxy : public Server {
   //   "late 1.5"       answers that many seconds late
   //   "held"           answers after the next call of Script()
   //   "rate N"         answers at N KiB/s
+  //   "*away"          resets all new connections, like a gateway that has lost its server; those
+  //                    that are open stay
   //   "ok"             does nothing
   // A fault that begins with "*" stays for all further requests.
   void Script(const std::vector<std::string>& faults);

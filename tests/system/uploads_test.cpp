@@ -407,6 +407,41 @@ TEST(SabreDavDrive, AMoveToAnotherFolderMakesNobodyElsesFile) {
   EXPECT_EQ(Shell("cd '" + served + "'; find . -type f; cat to/b").output, "./to/b\nnext\n");
 }
 
+// The server keeps its sessions, and waits in them for transfers that can't reach it.
+TEST(LostGateway, HoldsUpNoProgramAndNoNewsForMuchLonger) {
+  FtpStorage storage;
+  const std::string served = "cd '" + storage.OnDisk("") + "'; ";
+  Shell(served + "mkdir folder; echo old | tee changed read unread saved folder/a");
+  FaultProxy proxy(storage.server().port());
+  DriveSpec ftp = storage.Drive();
+  ftp.sign_in = storage.SignIn(JsonOf({{"url", proxy.Url("ftp")}}).ToText());
+  Service service;
+  const Drive drive =
+      service.Mount(Drive("Work", ftp).With("mount_info", "no_delayed_listing", true));
+  const std::string mounted = "cd '" + drive.path() + "'; ";
+  Shell(mounted + "ls; cat changed read");
+
+  constexpr std::chrono::seconds kLost{3}, kSoon{15};
+  const auto begun = std::chrono::steady_clock::now();
+  const auto passed = [&] { return std::chrono::steady_clock::now() - begun; };
+  proxy.Script({"*away"});
+  Shell(served + "echo new | tee changed added");
+  std::vector<std::jthread> programs;
+  for (const std::string work : {"ls", "ls folder", "cat read", "cat unread", "cat changed",
+                                 "echo mine > saved", "echo mine > sent", "mkdir made"}) {
+    programs.emplace_back([&, work] {
+      Shell(mounted + work);
+      EXPECT_LT(passed(), kSoon) << work;
+    });
+  }
+  std::this_thread::sleep_for(kLost);
+  proxy.Script({});
+  programs.clear();
+  EXPECT_TRUE(
+      Eventually([&] { return Shell(mounted + "cat changed added").output == "new\nnew\n"; }));
+  EXPECT_LT(passed(), kSoon);
+}
+
 // Its file is safe by then.
 TEST(SilentServer, IsNotWaitedForByAForcedUnmount) {
   const Server server(ServerKind::kApache);

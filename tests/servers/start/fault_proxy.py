@@ -5,6 +5,7 @@ request takes the next one (../fault_proxy.h lists them). A request is what a cl
 the server has spoken. The first line of each is added to FOLDER/requests.
 """
 import asyncio
+import re
 import socket
 import struct
 import sys
@@ -14,6 +15,7 @@ PORT, PEER_PORT = int(sys.argv[1]), int(sys.argv[2])
 FOLDER, DELAY = Path(sys.argv[3]), float(sys.argv[4]) / 1000
 CHUNK = 1 << 18
 CHUNKS_UNDER_WAY = 256
+PASSIVE_PORT = re.compile(rb"^229 .*\|\|\|(\d+)")
 LOGIN_PAGE = b"<html><head><title>Welcome</title></head><body>Please log in.</body></html>"
 
 
@@ -21,17 +23,24 @@ class Script:
     def __init__(self):
         self.version, self.faults = None, []
 
-    def take(self):
-        """The fault for a new request, as words."""
+    def read(self):
         try:
             version, *faults = (FOLDER / "faults").read_text().splitlines()
         except FileNotFoundError:
-            return ["ok"]
+            return
         if version != self.version:
             self.version, self.faults = version, faults
+
+    def take(self):
+        """The fault for a new request, as words."""
+        self.read()
         if not self.faults:
             return ["ok"]
         return (self.faults[0][1:] if self.faults[0][0] == "*" else self.faults.pop(0)).split()
+
+    def resets_newcomers(self):
+        self.read()
+        return self.faults[:1] == ["*away"]
 
     async def wait_for_next(self):
         while (FOLDER / "faults").read_text().split("\n", 1)[0] == self.version:
@@ -73,9 +82,9 @@ async def chunks(reader):
 
 
 class Connection:
-    def __init__(self, client, server):
+    def __init__(self, client, server, has_requests):
         self.client, self.server = client, server
-        self.answered = True
+        self.answered = has_requests
         self.kind, self.amount = "ok", 0
 
     async def pass_requests(self, reader):
@@ -120,6 +129,8 @@ class Connection:
             elif self.kind == "rate":
                 await asyncio.sleep(len(data) / 1024 / self.amount)
             self.answered = True
+            if port := PASSIVE_PORT.search(data):
+                data = data.replace(port[1], await pass_transfer_on(int(port[1])))
             await self.send(self.client, data, cut=self.kind == "cut")
         if self.kind not in ("hang", "status"):
             self.client.close()
@@ -141,12 +152,26 @@ def reset(writer):
         writer.transport.abort()
 
 
-async def serve(from_client, client):
+async def pass_transfer_on(port):
+    """Gives the port here that leads to the one which an FTP server has opened for one transfer."""
+
+    async def serve_transfer(from_client, client):
+        listener.close()
+        await serve(from_client, client, port, has_requests=False)
+
+    listener = await asyncio.start_server(serve_transfer, "127.0.0.1", 0, limit=CHUNK)
+    return str(listener.sockets[0].getsockname()[1]).encode()
+
+
+async def serve(from_client, client, port=PEER_PORT, has_requests=True):
+    if SCRIPT.resets_newcomers():
+        await asyncio.sleep(0.05)  # or the client would take it for refused
+        return reset(client)
     try:
-        from_server, server = await asyncio.open_connection("127.0.0.1", PEER_PORT, limit=CHUNK)
+        from_server, server = await asyncio.open_connection("127.0.0.1", port, limit=CHUNK)
     except OSError:
         return reset(client)
-    connection = Connection(client, server)
+    connection = Connection(client, server, has_requests)
     try:
         await asyncio.gather(
             connection.pass_requests(from_client), connection.pass_answers(from_server)
