@@ -5,6 +5,7 @@
 #include "common/log.h"
 #include "common/rfc3339.h"
 #include "common/text_result.h"
+#include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/server_clock.h"
 
 namespace {
@@ -113,6 +114,25 @@ platform::TimePoint FileBase::LastUpdateTime() const {
   return updated_at_;
 }
 
+bool FileBase::MayHaveMissedSave() const {
+  std::unique_lock lock(update_lock_);
+  const bool is_distrusted = updated_at_ == platform::TimePoint::min();
+  const Moment told{.time = is_distrusted ? changed_at_ : updated_at_};
+  lock.unlock();
+  const auto protocol = GetProtocol();
+  return protocol && MayHaveMissedOthersWork(*protocol, told);
+}
+
+void FileBase::NoteMissedSave() {
+  std::lock_guard lock(update_lock_);
+  missed_save_told_at_ = platform::Now();
+}
+
+platform::TimePoint FileBase::MissedSaveToldAt() const {
+  std::lock_guard lock(update_lock_);
+  return missed_save_told_at_;
+}
+
 bool FileBase::IsRecordOld() {
   const std::chrono::milliseconds limit(GetConfig().fileinfo_interval);
   return LastUpdateTime() < platform::Now() - limit || ReadData(&KnownVersion::IsTimeRounded);
@@ -198,6 +218,7 @@ FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed, bool is_listed)
   merge.changed = known.DiffersFrom(listed);
   if (merge.changed) ++merges_;
   merge.other_version = known.IsOther(listed) || known.size != listed.size;
+  if (merge.other_version && !is_folder_ && MayHaveMissedSave()) NoteMissedSave();
   if (merge.changed && !is_folder_) {
     merge.remote_content = !IsModified();
     if (merge.remote_content)

@@ -118,7 +118,7 @@ AERROR FileOperation::CheckBeforeDelete(const std::string& process, bool* in_dou
                                         std::string* message) {
   const bool modified = IsModified(), is_queued = server().ids_follow_names;
   const bool was_read = IsReadInDoubt(process);
-  *in_doubt = was_read || modified || !HasServerId();
+  *in_doubt = was_read || modified || !HasServerId() || (!IsFolder() && MayHaveMissedSave());
   // The end of a running upload sees to what is there then.
   if (!IsPutInFlight() && ((modified && HasServerId()) || (*in_doubt && !is_queued))) {
     const AERROR others = CheckOthersWorkThere(message);

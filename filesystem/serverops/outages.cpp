@@ -20,17 +20,24 @@ constexpr std::chrono::seconds kLongWait{10};
 // is given 15 s by its connector.
 constexpr std::chrono::seconds kLongestAnswer{18};
 constexpr std::chrono::seconds kShortWait{1};
+// A look that takes longer is an outage: others may have saved meanwhile.
+constexpr std::chrono::seconds kUsualAnswer{2};
 
 struct Outage {
   using Clock = std::chrono::steady_clock;  // A sleep of the machine is no long wait.
 
   bool is_over = true;
   platform::TimePoint end{};
+  platform::TimePoint met_at = platform::TimePoint::min();  // Last.
   platform::TimePoint silent_at = platform::TimePoint::min();
   Clock::time_point heard_at, silent_until;
   Clock::time_point asked_at;  // By AskWhetherThere.
   bool is_asked = false;       // It has no answer yet.
 
+  void Begin() {
+    is_over = false;
+    met_at = platform::Now();
+  }
   bool HasNoAnswerFor(std::chrono::seconds time) const {
     return is_asked && std::max(asked_at, heard_at) < Clock::now() - time;
   }
@@ -73,7 +80,7 @@ void NoteOutcome(const IProtocol_V2& server, AERROR result) {
     outage.silent_until = {};
   }
   if (MayBeOutage(result)) {
-    outage.is_over = false;
+    outage.Begin();
   } else if (has_answered && !std::exchange(outage.is_over, true)) {
     outage.end = platform::Now();
   }
@@ -85,7 +92,7 @@ void NoteLook(const IProtocol_V2& server, AERROR result, std::chrono::nanosecond
   const auto now = Outage::Clock::now();
   std::lock_guard lock(g_lock);
   Outage& outage = g_outages[&server];  // Also while only the sign-in is refused.
-  outage.is_over = false;
+  outage.Begin();
   outage.silent_at = platform::Now();
   // It may be only this file that makes the server hang.
   if (lasted >= kLongWait && outage.heard_at < now - lasted) outage.silent_until = now + lasted;
@@ -121,11 +128,13 @@ bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
 }
 
 bool IsSilent(IProtocol_V2& server) {
-  const bool is_busy = server.GetFeature() & kFeatureLineMoves;
+  if (server.GetFeature() & kFeatureLineMoves) return false;  // It is busy.
   std::lock_guard lock(g_lock);
-  const auto outage = g_outages.find(&server);
-  return outage != g_outages.end() && (Outage::Clock::now() < outage->second.silent_until ||
-                                       (!is_busy && outage->second.HasNoAnswerFor(kLongestAnswer)));
+  const auto found = g_outages.find(&server);
+  if (found == g_outages.end()) return false;
+  Outage& outage = found->second;
+  if (outage.HasNoAnswerFor(kUsualAnswer)) outage.Begin();
+  return Outage::Clock::now() < outage.silent_until || outage.HasNoAnswerFor(kLongestAnswer);
 }
 
 bool MayBeSilent(const IProtocol_V2& server) {
@@ -139,6 +148,12 @@ bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since) {
   std::lock_guard lock(g_lock);
   const auto outage = g_outages.find(&server);
   return outage != g_outages.end() && (!outage->second.is_over || outage->second.end >= since.time);
+}
+
+bool HasMetOutageSince(const IProtocol_V2& server, platform::TimePoint time) {
+  std::lock_guard lock(g_lock);
+  const auto outage = g_outages.find(&server);
+  return outage != g_outages.end() && outage->second.met_at >= time;
 }
 
 void ForgetOutages(const IProtocol_V2& server) {

@@ -46,7 +46,11 @@ bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time);
 bool IsSilent(IProtocol_V2& server);
 // The same after a second without an answer: programs are being shown what is known here.
 bool MayBeSilent(const IProtocol_V2& server);
-// An outage lasts from the first failure until the server has answered again.
+// An outage lasts from the first failure until the server has answered again. It is one as well
+// when IsSilent has found that a question had no answer for some seconds, though it came in the
+// end.
 bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since);
+// Whether anything has failed in one since then. Its end shows only when somebody asks.
+bool HasMetOutageSince(const IProtocol_V2& server, platform::TimePoint time);
 // A new connector may have the address of one that is gone.
 void ForgetOutages(const IProtocol_V2& server);

@@ -282,13 +282,13 @@ AERROR NodeMove::CheckOthersWork(Route route) {
     if (!file) continue;
     std::string message;
     const bool is_replaced = file == replaced_;
-    AERROR result = is_replaced ? CheckShown(&message) : AERROR::SUCCESS;
+    AERROR result = AERROR::SUCCESS;
+    if (route == Route::kDirect && (is_replaced || file->IsVersionInDoubt()))
+      result = RideOutOutage([&] { return file->CheckOthersWorkThere(&message); });
+    // Last: the look may have waited for long, and a listing have told of others' work meanwhile.
+    if (is_replaced && result == AERROR::SUCCESS) result = CheckShown(&message);
     if (is_replaced && result == AERROR::SUCCESS)
       result = file->CheckVersionRead(&message, process_);
-    if (result == AERROR::SUCCESS && route == Route::kDirect &&
-        (is_replaced || file->IsVersionInDoubt())) {
-      result = RideOutOutage([&] { return file->CheckOthersWorkThere(&message); });
-    }
     if (result == AERROR::SUCCESS) continue;
     has_spared_others_work_ = result == AERROR::ALREADY_EXISTS;
     if (result != AERROR::CANCEL) file->ReportError(FS_EVENT::kRename, result, message);

@@ -55,12 +55,24 @@ bool IsBeingEnded(pid_t thread) {
   return pending & ~blocked & kEnding;  // A blocked one waits until the program's work is done.
 }
 
-Request::Request(fuse_req_t handle, Kind kind, const std::atomic<bool>& volume_gone)
-    : handle_(handle), kind_(kind), volume_gone_(volume_gone) {
+// What the kernel asks for ahead, or without waiting, ends no call.
+Request::Request(fuse_req_t handle, Kind kind, const std::atomic<bool>& volume_gone,
+                 WaitingTimes& waiting_times)
+    : handle_(handle),
+      kind_(kind),
+      volume_gone_(volume_gone),
+      waiting_times_(waiting_times),
+      thread_(fuse_req_ctx(handle)->pid),
+      ends_call_(kind != kLooksUp && kind != kInspects) {
   t_current = this;
+  if (HasTurn()) waiting_times_.BeginTurn();
 }
 
-Request::~Request() { t_current = nullptr; }
+Request::~Request() {
+  t_current = nullptr;
+  if (HasTurn()) waiting_times_.EndTurn();
+  if (ends_call_) waiting_times_.NoteEndOfCall(thread_);
+}
 
 Request* Request::Current() { return t_current; }
 
@@ -86,6 +98,7 @@ bool Request::Interrupted() {
 }
 
 void Request::Finish(int result) {
+  if (result == -ESTALE) LeaveCallOpen();  // The kernel tries again.
   fuse_reply_err(handle_, result < 0 && interrupted_ ? EINTR : -result);
 }
 
@@ -93,6 +106,8 @@ const std::string& RequestingProcess() {
   static const std::string kNobody;
   return t_current ? t_current->Process() : kNobody;
 }
+
+RequestTimes TimesOfRequest() { return t_current ? t_current->Times() : RequestTimes(); }
 
 bool RequestInterrupted() { return t_current && t_current->Interrupted(); }
 
