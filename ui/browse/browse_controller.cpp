@@ -179,40 +179,14 @@ Task<> BrowseController::load(QString driveGuid, QString path, bool preserveSele
 }
 
 Task<> BrowseController::list(int generation, BrowserState start, Completer<> done) {
-  const auto on_entries = [this, generation](FileEntries chunk) {
-    if (generation != load_generation_) return;
-    const int count = chunk.size();
-    const auto outdated = [this](const FileEntryRef& entry) {
-      return changed_meanwhile_.contains(entry->path);
-    };
-    chunk.erase(std::remove_if(chunk.begin(), chunk.end(), outdated), chunk.end());
-    arrived_ = browseMergeChunk(arrived_, std::move(chunk), value());
-    edit([&](BrowserState& state) {
-      state.entries = arrived_;
-      state.loaded += count;
-    });
-  };
-  std::exception_ptr error;
-  try {
-    const FolderListing listing =
-        co_await repository_.listChunked(start.driveGuid, start.path, on_entries);
-    if (generation == load_generation_) {
-      edit([&](BrowserState& state) {
-        state.entries = std::exchange(arrived_, {});
-        state.selectedPaths.keepOnly(state.entries);
-        state.isLoading = false;
-        state.truncated = listing.truncated;
-      });
-    }
-  } catch (...) {
-    error = std::current_exception();
-  }
+  std::exception_ptr error = co_await errorOf(listOnce(generation, start));
   const auto failure = errorAs<FileListException>(error);
   if (generation == load_generation_ && failure && failure->kind == FileListErrorKind::unknown) {
-    // A new session tells more of a server that is down than a listing in the old one.
+    // A new session tells more of a server that is down than a listing in the old one, and lists
+    // the folder if it is back.
     sessions_.releaseUnlessTyped(start.driveGuid);
-    const std::exception_ptr reason = co_await errorOf(repository_.hold(start.driveGuid));
-    if (reason) error = reason;
+    error = co_await errorOf(repository_.hold(start.driveGuid));
+    if (!error) error = co_await errorOf(listOnce(generation, start));
   }
   if (error && generation == load_generation_) {
     // Half a listing is not shown as the folder.
@@ -224,6 +198,33 @@ Task<> BrowseController::list(int generation, BrowserState start, Completer<> do
     publishError(error, std::move(base));
   }
   done.complete();
+}
+
+Task<> BrowseController::listOnce(int generation, BrowserState start) {
+  if (generation != load_generation_) co_return;
+  arrived_.clear();
+  const auto on_entries = [this, generation, loaded = 0](FileEntries chunk) mutable {
+    if (generation != load_generation_) return;
+    loaded += chunk.size();
+    const auto outdated = [this](const FileEntryRef& entry) {
+      return changed_meanwhile_.contains(entry->path);
+    };
+    chunk.erase(std::remove_if(chunk.begin(), chunk.end(), outdated), chunk.end());
+    arrived_ = browseMergeChunk(arrived_, std::move(chunk), value());
+    edit([&](BrowserState& state) {
+      state.entries = arrived_;
+      state.loaded = loaded;
+    });
+  };
+  const FolderListing listing =
+      co_await repository_.listChunked(start.driveGuid, start.path, on_entries);
+  if (generation != load_generation_) co_return;
+  edit([&](BrowserState& state) {
+    state.entries = std::exchange(arrived_, {});
+    state.selectedPaths.keepOnly(state.entries);
+    state.isLoading = false;
+    state.truncated = listing.truncated;
+  });
 }
 
 void BrowseController::edit(const std::function<void(BrowserState&)>& edit) {

@@ -116,6 +116,7 @@ class BrowseController : public StateHolder<AsyncValue<BrowserState>> {
 
   Task<> load(QString driveGuid, QString path, bool preserveSelection);
   Task<> list(int generation, BrowserState start, Completer<> done);
+  Task<> listOnce(int generation, BrowserState start);
   void toLauncher(const char* reason);
   void edit(const std::function<void(BrowserState&)>& edit);
   void publishError(const std::exception_ptr& error, BrowserState base);

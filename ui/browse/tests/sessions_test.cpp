@@ -2,6 +2,8 @@
 #include "common/json_of.h"
 #include "connectors/box/tests/fake_box.h"
 #include "connectors/tests/fake/cloud_test.h"
+#include "connectors/webdav/tests/apache_storage.h"
+#include "tests/servers/fault_proxy.h"
 #include "ui/browse/tests/browser_fixture.h"
 #include "ui/log/tests/log_capture.h"
 
@@ -56,6 +58,19 @@ TEST_F(BrowserTest, APasswordThatIsNotSavedIsAskedForAndStaysUnsaved) {
   EXPECT_FALSE(shown().error || browser_->controller.state().error);
   restart();
   EXPECT_EQ(records_["Work"].ToText().find(password), std::string::npos);
+}
+
+// The server may have come back in that moment.
+TEST_F(BrowserTest, AFolderThatOneSessionCannotListIsListedInTheNext) {
+  const ::test::Server server(::test::ServerKind::kApache);
+  ::test::WriteFile(server.folder() / "file", "");
+  ::test::FaultProxy proxy(server.port());
+  addDrive("Work", ::test::WebDavDrive(proxy.Url("http")));
+  open("Work");
+  proxy.Script({"status 302"});
+  await(browser_->controller.refresh());
+  EXPECT_FALSE(shown().error);
+  EXPECT_THAT(names(), ElementsAre("file"));
 }
 
 TEST_F(BoxDrive, OnlyWhatTheSessionChangedIsSavedAndThatAtTheLatestAtShutdown) {
