@@ -121,6 +121,22 @@ TEST_P(Outage, AFileThatTheServerHasRefusedOrThatFailsAloneIsNotSentAgain) {
   EXPECT_EQ(server->Count(Op::kUpload), 3);
 }
 
+TEST_P(Outage, AFileThatFailsAloneOnceTheServerIsBackIsSentOnceMore) {
+  server->Put("other", "x");
+  Mount({.ini = "upload_retry_count=0"});
+  Names(drive.path());
+  BeginOutage();
+  WriteFile(drive / "a", "x");
+  ASSERT_TRUE(drive.Settle());
+  server->ForgetCalls();
+  server->Heal();
+  server->Fail(Op::kUpload, AERROR::TIMEDOUT, CallScript::kAlways);
+  LetMinutesPass();
+  LetMinutesPass();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Count(Op::kUpload), 1);
+}
+
 // Each question with an old password may lock the account.
 TEST_P(Outage, AServerThatWantsANewSignInIsAskedForNothingUntilItHasAnswered) {
   server->Put("a", "old");
