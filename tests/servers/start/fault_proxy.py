@@ -15,7 +15,7 @@ PORT, PEER_PORT = int(sys.argv[1]), int(sys.argv[2])
 FOLDER, DELAY = Path(sys.argv[3]), float(sys.argv[4]) / 1000
 CHUNK = 1 << 18
 CHUNKS_UNDER_WAY = 256
-PASSIVE_PORT = re.compile(rb"^229 .*\|\|\|(\d+)")
+PASSIVE_PORT = re.compile(rb"229 .*\|\|\|(\d+)")
 LOGIN_PAGE = b"<html><head><title>Welcome</title></head><body>Please log in.</body></html>"
 
 
@@ -129,7 +129,7 @@ class Connection:
             elif self.kind == "rate":
                 await asyncio.sleep(len(data) / 1024 / self.amount)
             self.answered = True
-            if port := PASSIVE_PORT.search(data):
+            if port := PASSIVE_PORT.match(data):
                 data = data.replace(port[1], await pass_transfer_on(int(port[1])))
             await self.send(self.client, data, cut=self.kind == "cut")
         if self.kind not in ("hang", "status"):
