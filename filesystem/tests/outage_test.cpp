@@ -282,6 +282,7 @@ TEST_P(QueuedOutage, NoCopyStaysUnderATemporaryNameHoweverLongItLasts) {
     std::this_thread::sleep_for(5s);
     server->Heal();
     ExpectAllSent({{"doc", Document(1)}});
+    EXPECT_THAT(drive.events().ResultsOf(Event::kError), IsEmpty());
     ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
   }
 }

@@ -43,10 +43,11 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
   if (outcome.result == AERROR::SUCCESS) {
     AdoptMovedItem(job, outcome.item);
   } else if (!outcome.source_lost || !IsModified()) {  // Else the upload's failure has said it all.
+    LeaveCopy(job.item.id);
+    const bool arrives_anew = server().ids_are_paths && SendUnderNewName();
+    if (arrives_anew && IsNoWord(outcome.result)) return;
     ReportError(move.changes_folder ? FS_EVENT::kLateMove : FS_EVENT::kLateRename, outcome.result,
                 outcome.message);
-    LeaveCopy(job.item.id);
-    if (server().ids_are_paths) SendUnderNewName();
   }
 }
 
@@ -66,13 +67,14 @@ AERROR FileUpload::CheckMoveTarget(const _ASYNCJOB& job, _FS_FILE_V2* replaced,
 }
 
 // The server's copy has stayed under a name that the next file may have taken, and will overwrite.
-void FileUpload::SendUnderNewName() {
-  if (IsUnlinked() || !IsContentCached()) return;
+bool FileUpload::SendUnderNewName() {
+  if (IsUnlinked() || !IsContentCached()) return false;
   jobs().DropQueuedJobs({_ASYNCJOB::kMove});  // They would move that next file.
   SetServerId("");
   RequeuePendingUpload();
   unsent().RecordUnsent();
   leftovers().AbandonFailedPut();
+  return true;
 }
 
 // The job's ticket also stands behind that of an UploadNow of this file.

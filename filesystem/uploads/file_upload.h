@@ -163,7 +163,7 @@ class FileUpload : public FileCache,
   void RunMoveJob(_ASYNCJOB& job);
   bool WaitForMoveTurn(_ASYNCJOB& job);
   AERROR CheckMoveTarget(const _ASYNCJOB& job, _FS_FILE_V2* replaced, std::string* message);
-  void SendUnderNewName();
+  bool SendUnderNewName();  // False when it can't.
   void AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved);
 
   // others_work.cpp
