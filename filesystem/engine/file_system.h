@@ -198,7 +198,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // Whether a folder takes no file of this user's, or a file no change: `attribute` is that bit of
   // its record (closed_folder.h). The server is asked again, as he may have got more rights since.
   static bool RefusesToTake(File& node, unsigned attribute);
-  // For a FolderRequest: whether the server is silent.
+  // For a FolderRequest that has begun then: whether the server is silent.
   std::function<bool()> WatchForSilence(
       std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now()) const;
   AERROR CheckRenameLocks(const std::string& source, const std::string& target,

@@ -20,8 +20,6 @@ constexpr std::chrono::seconds kLongWait{10};
 // is given 15 s by its connector.
 constexpr std::chrono::seconds kLongestAnswer{18};
 constexpr std::chrono::seconds kShortWait{1};
-// A look that takes longer is an outage: others may have saved meanwhile.
-constexpr std::chrono::seconds kUsualAnswer{2};
 
 struct Outage {
   using Clock = std::chrono::steady_clock;  // A sleep of the machine is no long wait.
@@ -98,6 +96,11 @@ void NoteLook(const IProtocol_V2& server, AERROR result, std::chrono::nanosecond
   if (lasted >= kLongWait && outage.heard_at < now - lasted) outage.silent_until = now + lasted;
 }
 
+void NoteLongWait(const IProtocol_V2& server) {
+  std::lock_guard lock(g_lock);
+  g_outages[&server].Begin();
+}
+
 void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server,
                      std::function<_FS_FILE_V2()> choose,
                      std::chrono::steady_clock::time_point waits_since) {
@@ -130,11 +133,9 @@ bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
 bool IsSilent(IProtocol_V2& server) {
   if (server.GetFeature() & kFeatureLineMoves) return false;  // It is busy.
   std::lock_guard lock(g_lock);
-  const auto found = g_outages.find(&server);
-  if (found == g_outages.end()) return false;
-  Outage& outage = found->second;
-  if (outage.HasNoAnswerFor(kUsualAnswer)) outage.Begin();
-  return Outage::Clock::now() < outage.silent_until || outage.HasNoAnswerFor(kLongestAnswer);
+  const auto outage = g_outages.find(&server);
+  return outage != g_outages.end() && (Outage::Clock::now() < outage->second.silent_until ||
+                                       outage->second.HasNoAnswerFor(kLongestAnswer));
 }
 
 bool MayBeSilent(const IProtocol_V2& server) {
