@@ -132,7 +132,7 @@ std::string LibraryVersion();
 // The lower-cased name of the program whose request this thread serves.
 const std::string& RequestingProcess();
 
-// How long that program may have waited in the kernel, which lets others change a folder first.
+// Since when that program may want what it asks for: the kernel may have let others go first.
 struct RequestTimes {
   TimePoint crowd_since = Now();  // From then on programs were served without a break.
   // A moment before it has asked for this: what has come to be known since, it can't mean.

@@ -226,7 +226,9 @@ bool FileOperation::IsNewToProgram() const {
 
 // `mv` to another disk reads a file and then deletes it.
 AERROR FileOperation::CheckVersionRead(std::string* message, const std::string& reader) {
-  if (IsNewToProgram()) {
+  const bool has_read_it =
+      use_.Find() && use().opened_at.load() > MissedSaveToldAt() && HasRead(reader);
+  if (!has_read_it && IsNewToProgram()) {
     *message = "Somebody else has saved this file meanwhile.";
     return AERROR::ALREADY_EXISTS;
   }

@@ -20,6 +20,8 @@ constexpr std::chrono::seconds kLongWait{10};
 // is given 15 s by its connector.
 constexpr std::chrono::seconds kLongestAnswer{18};
 constexpr std::chrono::seconds kShortWait{1};
+// A look that takes longer meets an outage.
+constexpr std::chrono::seconds kUsualAnswer{2};
 
 struct Outage {
   using Clock = std::chrono::steady_clock;  // A sleep of the machine is no long wait.
@@ -133,9 +135,11 @@ bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
 bool IsSilent(IProtocol_V2& server) {
   if (server.GetFeature() & kFeatureLineMoves) return false;  // It is busy.
   std::lock_guard lock(g_lock);
-  const auto outage = g_outages.find(&server);
-  return outage != g_outages.end() && (Outage::Clock::now() < outage->second.silent_until ||
-                                       outage->second.HasNoAnswerFor(kLongestAnswer));
+  const auto found = g_outages.find(&server);
+  if (found == g_outages.end()) return false;
+  Outage& outage = found->second;
+  if (outage.HasNoAnswerFor(kUsualAnswer)) outage.Begin();
+  return Outage::Clock::now() < outage.silent_until || outage.HasNoAnswerFor(kLongestAnswer);
 }
 
 bool MayBeSilent(const IProtocol_V2& server) {

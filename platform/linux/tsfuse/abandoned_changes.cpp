@@ -59,7 +59,6 @@ int AbandonedChanges::Run(Request& request, const Folders& folders, bool keeps_f
   }
   fuse_req_interrupt_func(request.handle(), nullptr, nullptr);  // Waits for OnInterrupt.
   if (!running.abandoned) return result;
-  request.LeaveCallOpen();  // The program may have asked for more since.
   if (after_abandoned) after_abandoned(result);
   std::lock_guard lock(mutex_);
   std::erase(abandoned_, &running);

@@ -28,9 +28,9 @@ time_t TimeToSet(int which, int given_bit, int now_bit, time_t given) {
 
 const fuse_lowlevel_ops& Dispatcher::Handlers() {
   static const fuse_lowlevel_ops kHandlers = {
-      .lookup = Handler<&Dispatcher::Lookup, Request::kLooksUp>,
+      .lookup = Handler<&Dispatcher::Lookup, Request::kLooks>,
       .forget = Handler<&Dispatcher::Forget, Request::kInspects>,
-      .getattr = Handler<&Dispatcher::GetAttr, Request::kLooksUp>,
+      .getattr = Handler<&Dispatcher::GetAttr, Request::kLooks>,
       .setattr = Handler<&Dispatcher::SetAttr, Request::kChanges>,
       .mknod = Handler<&Dispatcher::MakeNode, Request::kChanges>,
       .mkdir = Handler<&Dispatcher::MakeDir, Request::kChanges>,
@@ -45,7 +45,7 @@ const fuse_lowlevel_ops& Dispatcher::Handlers() {
       .release = Handler<&Dispatcher::Release, Request::kInspects>,
       .fsync = Handler<&Dispatcher::Sync, Request::kInspects>,
       .opendir = Handler<&Dispatcher::OpenDir, Request::kInspects>,
-      .readdir = Handler<&Dispatcher::ReadDir, Request::kLists>,
+      .readdir = Handler<&Dispatcher::ReadDir, Request::kLooks>,
       .releasedir = Handler<&Dispatcher::ReleaseDir, Request::kInspects>,
       .statfs = Handler<&Dispatcher::StatFs, Request::kInspects>,
       .create = Handler<&Dispatcher::Create, Request::kChanges>,

@@ -35,7 +35,6 @@ void Dispatcher::Create(Request& request, fuse_ino_t folder, const char* name, m
 
 void Dispatcher::Open(Request& request, fuse_ino_t inode, fuse_file_info* info) {
   const bool only_reads = (info->flags & O_ACCMODE) == O_RDONLY;
-  if (!only_reads) request.LeaveCallOpen();  // The kernel may empty the file next.
   if (!only_reads && WillMeanAnother(inode, nullptr)) return request.Finish(-EBUSY);
   const AbandonedChanges::Folders folder = {inodes_.FolderOf(inode)};
   if (!only_reads && changes_.AnyRunningIn(folder)) {

@@ -55,15 +55,13 @@ bool IsBeingEnded(pid_t thread) {
   return pending & ~blocked & kEnding;  // A blocked one waits until the program's work is done.
 }
 
-// What the kernel asks for ahead, or without waiting, ends no call.
 Request::Request(fuse_req_t handle, Kind kind, const std::atomic<bool>& volume_gone,
                  WaitingTimes& waiting_times)
     : handle_(handle),
       kind_(kind),
       volume_gone_(volume_gone),
       waiting_times_(waiting_times),
-      thread_(fuse_req_ctx(handle)->pid),
-      ends_call_(kind != kLooksUp && kind != kInspects) {
+      thread_(fuse_req_ctx(handle)->pid) {
   t_current = this;
   if (HasTurn()) waiting_times_.BeginTurn();
 }
@@ -71,7 +69,6 @@ Request::Request(fuse_req_t handle, Kind kind, const std::atomic<bool>& volume_g
 Request::~Request() {
   t_current = nullptr;
   if (HasTurn()) waiting_times_.EndTurn();
-  if (ends_call_) waiting_times_.NoteEndOfCall(thread_);
 }
 
 Request* Request::Current() { return t_current; }
@@ -98,7 +95,7 @@ bool Request::Interrupted() {
 }
 
 void Request::Finish(int result) {
-  if (result == -ESTALE) LeaveCallOpen();  // The kernel tries again.
+  if (result == -EEXIST) waiting_times_.NoteRefusal(thread_);
   fuse_reply_err(handle_, result < 0 && interrupted_ ? EINTR : -result);
 }
 

@@ -13,9 +13,8 @@ namespace platform::tsfuse {
 class Request {
  public:
   enum Kind {
-    kLooksUp,  // On the way to what a program asks for, as a rule.
-    kLists,
-    kInspects,  // These and the two above come by the thousand, and little depends on who asks.
+    kLooks,     // For names and attributes.
+    kInspects,  // These two come by the thousand, and little depends on who asks.
     kOpens,
     kWrites,  // The kernel knows what this and the next one change, and needs no notice.
     kChanges,
@@ -35,23 +34,18 @@ class Request {
   const std::string& Process();
   bool Interrupted();
   RequestTimes Times() const { return waiting_times_.TimesOf(thread_); }
-  // More requests may come of the same call; or its program has been told the end before.
-  void LeaveCallOpen() { ends_call_ = false; }
 
   // Answers with `result`, which is 0 or a negative errno.
   void Finish(int result);
 
  private:
-  bool HasTurn() const {
-    return kind_ == kLooksUp || kind_ == kLists || kind_ == kOpens || kind_ == kChanges;
-  }
+  bool HasTurn() const { return kind_ == kLooks || kind_ == kOpens || kind_ == kChanges; }
 
   const fuse_req_t handle_;
   const Kind kind_;
   const std::atomic<bool>& volume_gone_;
   WaitingTimes& waiting_times_;
   const pid_t thread_;
-  bool ends_call_;
   bool interrupted_ = false;
   bool process_known_ = false;
 };

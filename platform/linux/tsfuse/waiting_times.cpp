@@ -40,18 +40,18 @@ void WaitingTimes::EndTurn() {
   if (--turns_ == 0) free_since_ = now;
 }
 
-void WaitingTimes::NoteEndOfCall(pid_t thread) {
+void WaitingTimes::NoteRefusal(pid_t thread) {
   const TimePoint now = Now();
   std::lock_guard lock(mutex_);
-  ends_[thread % ends_.size()] = {thread, now};
+  refusals_[thread % refusals_.size()] = {thread, now};
 }
 
 RequestTimes WaitingTimes::TimesOf(pid_t thread) const {
   const TimePoint start = StartOf(thread);
   std::lock_guard lock(mutex_);
-  const End& end = ends_[thread % ends_.size()];
-  const TimePoint last_end = end.thread == thread ? end.time : TimePoint::min();
-  return {.crowd_since = busy_since_, .asked_after = std::max({busy_since_, start, last_end})};
+  const Refusal& last = refusals_[thread % refusals_.size()];
+  const TimePoint refused = last.thread == thread ? last.time : TimePoint::min();
+  return {.crowd_since = busy_since_, .asked_after = std::max({busy_since_, start, refused})};
 }
 
 }  // namespace platform::tsfuse
