@@ -45,11 +45,6 @@ struct TransferProgress {
   bool HandleClosed() const { return handle && !handle->IsOpened(); }
   bool IsReported() const { return handle && handle->progress; }
   bool Cancelled() const { return HandleClosed() || (abort && abort()); }
-  // For a wait that the server has asked for. Until its end that is busy, and not silent.
-  bool CancelledWhileBusy() const {
-    line->NoteMoved();
-    return Cancelled();
-  }
 
   // These keep to the speed limit: wait for the turn of what has come, and hand on what `read`
   // gives for libcurl to send.

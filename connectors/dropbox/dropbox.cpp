@@ -24,9 +24,7 @@ StatusHandler WaitAsTold(std::function<bool()> hurried) {
     const long long told = ParseInteger(answer.Header("Retry-After")).value_or(0);
     const std::chrono::seconds time(told == 0 ? kDefaultWaitSeconds
                                               : std::clamp(told, 0LL, kLongestWaitSeconds));
-    const auto cancelled = [&] {
-      return answer.handle->progress().CancelledWhileBusy() || hurried();
-    };
+    const auto cancelled = [&] { return hurried() || answer.handle->progress().Cancelled(); };
     return WaitBeforeRetry(time, cancelled) ? AERROR::RETRY : AERROR::FAILED;
   };
 }

@@ -133,13 +133,15 @@ bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
 }
 
 bool IsSilent(IProtocol_V2& server) {
-  if (server.GetFeature() & kFeatureLineMoves) return false;  // It is busy.
+  const bool is_busy = server.GetFeature() & kFeatureLineMoves;
   std::lock_guard lock(g_lock);
   const auto found = g_outages.find(&server);
   if (found == g_outages.end()) return false;
   Outage& outage = found->second;
-  if (outage.HasNoAnswerFor(kUsualAnswer)) outage.Begin();
-  return Outage::Clock::now() < outage.silent_until || outage.HasNoAnswerFor(kLongestAnswer);
+  if (!is_busy && outage.HasNoAnswerFor(kUsualAnswer)) outage.Begin();
+  // One that only ever answers "busy" keeps programs from a folder no less than a silent one.
+  return Outage::Clock::now() < outage.silent_until ||
+         (!is_busy && outage.HasNoAnswerFor(kLongestAnswer));
 }
 
 bool MayBeSilent(const IProtocol_V2& server) {

@@ -81,15 +81,6 @@ TEST_F(Queries, TooManyRequestsWaitsLongerEachTimeAndGivesUp) {
   EXPECT_EQ(proxy_.Requests().size(), 11u);
 }
 
-TEST_F(Queries, AServerThatAsksForPatienceDoesNotPassForSilent) {
-  setenv("TS_RETRY_SECOND_MS", "13000", true);
-  proxy_.Script({"status 429"});
-  auto query = std::async(std::launch::async, [&] { return QueryWithBackoff(pool_, "Get", get_); });
-  std::this_thread::sleep_for(12s);
-  EXPECT_TRUE(pool_.line().HasJustMoved());
-  EXPECT_EQ(query.get(), AERROR::SUCCESS);
-}
-
 TEST_F(Queries, ACancelEndsTheBackoff) {
   setenv("TS_RETRY_SECOND_MS", "100000", true);
   proxy_.Script({"*status 429"});

@@ -117,6 +117,7 @@ TEST_P(SilentServer, IsNotWaitedForByEachProgram) {
   for (int i = 0; i < 16; ++i) server->Put("docs/" + std::to_string(i), "x");
   Mount();
   Sh("cat docs/*");
+  server->ShowFeature(kFeatureLineMoves);  // As where each answer is "busy".
   server->OnCall(Op::kAny, [](const test::Call&) {
     std::this_thread::sleep_for(11s);
     return AERROR::TIMEDOUT;
