@@ -222,6 +222,24 @@ TEST_P(UploadTimes, TheServerEndsWithTheLastTimeSet) {
   EXPECT_EQ(server->Count(Op::kUpload), 1);
 }
 
+using LastingIds = UploadTest;
+INSTANTIATE_FOR_KINDS(LastingIds, kRealIds);
+
+// Its shares and former versions hang on it.
+TEST_P(LastingIds, AnItemWhoseLateRenameWasRefusedIsNotDeletedWhenTheFileIsSavedOver) {
+  server->Put("doc", "old");
+  Mount(Impatient());
+  const auto gate = WriteAndHold("doc", Document(1));
+  server->Fail(Op::kMove, AERROR::ACCESS_DENIED);
+  EXPECT_EQ(Rename("doc", "renamed"), 0);
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  Sh("exec 3> temp; echo mine >&3; mv -f temp renamed; exec 3>&-");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Count(Op::kDelete), 0);
+  EXPECT_EQ(server->ContentOf("doc"), "mine\n");
+}
+
 // Where ids are paths, deletes and renames reach the server after they have returned.
 using QueuedServerOps = UploadTest;
 INSTANTIATE_FOR_KINDS(QueuedServerOps, kPathIds);

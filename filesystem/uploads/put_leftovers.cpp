@@ -122,6 +122,8 @@ void PutLeftovers::AbandonFailedPut() {
 
 void PutLeftovers::KeepAbandonedPut(const Transfer& transfer, const _FS_FILE_V2& item) {
   UnlinkedPutTarget target = TargetOf(transfer, item, AERROR::SUCCESS);
+  // Where ids last it is still the file's own item, whatever becomes of the move.
+  if (!node_.server().ids_are_paths && target.item.id == node_.SnapshotId()) return;
   target.from_rename = true;
   JobQueue::Lock lock = node_.jobs().TakeLock();
   abandoned_puts_.push_back(std::move(target));
