@@ -35,16 +35,13 @@ TEST(WaitingTimes, AProgramHasWaitedNoLongerThanOthersWereServedWithoutABreak) {
   EXPECT_GE(AskedAfter(times, kNoThread), later);
 }
 
-TEST(WaitingTimes, AProgramAsksForNothingBeforeItsStartAndAnewAfterARefusal) {
+TEST(WaitingTimes, AProgramAsksForNothingBeforeItsStart) {
   WaitingTimes times;
   times.BeginTurn();
   const TimePoint begun = Now();
   AdvanceClockForTest(1h);
   EXPECT_GT(AskedAfter(times, getpid()), begun + 50min) << "this process is young";
   EXPECT_LT(AskedAfter(times, kNoThread), begun + 1min);
-  times.NoteRefusal(kNoThread);
-  EXPECT_GE(AskedAfter(times, kNoThread), begun + 1h);
-  EXPECT_LT(AskedAfter(times, kNoThread + 1), begun + 1min);
 }
 
 }  // namespace

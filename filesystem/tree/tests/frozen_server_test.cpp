@@ -50,13 +50,13 @@ TEST_P(FrozenServer, AWalkDoesNotWaitForEachFolder) {
 
 // They have asked for it before, but the kernel looks the names up only when their turn has come.
 TEST_P(FrozenServer, WhatOthersSaveMeanwhileIsSparedByAllProgramsThatHaveWaited) {
-  const std::vector<std::string> names = {"deleted", "replaced", "free", "emptied"};
-  for (const char* name : {"deleted", "replaced", "new1", "new2"})
+  const std::vector<std::string> names = {"deleted", "too", "replaced", "free", "emptied"};
+  for (const char* name : {"deleted", "too", "replaced", "new1", "new2"})
     server->Put(std::string("docs/") + name, "new");
   Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=1000"});
   Sh("ls docs");
   const std::string programs =
-      "rm deleted & echo mine > emptied & mv -f new1 replaced & mv -f new2 free & wait";
+      "rm deleted too & echo mine > emptied & mv -f new1 replaced & mv -f new2 free & wait";
   server->Hold(Op::kAny);
   auto done =
       std::async([&] { return Sh("cd docs; mkdir made & sleep 0.5; { " + programs + "; } 2>&1"); });

@@ -95,7 +95,6 @@ bool Request::Interrupted() {
 }
 
 void Request::Finish(int result) {
-  if (result == -EEXIST) waiting_times_.NoteRefusal(thread_);
   fuse_reply_err(handle_, result < 0 && interrupted_ ? EINTR : -result);
 }
 

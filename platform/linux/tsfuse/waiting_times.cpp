@@ -40,18 +40,10 @@ void WaitingTimes::EndTurn() {
   if (--turns_ == 0) free_since_ = now;
 }
 
-void WaitingTimes::NoteRefusal(pid_t thread) {
-  const TimePoint now = Now();
-  std::lock_guard lock(mutex_);
-  refusals_[thread % refusals_.size()] = {thread, now};
-}
-
 RequestTimes WaitingTimes::TimesOf(pid_t thread) const {
   const TimePoint start = StartOf(thread);
   std::lock_guard lock(mutex_);
-  const Refusal& last = refusals_[thread % refusals_.size()];
-  const TimePoint refused = last.thread == thread ? last.time : TimePoint::min();
-  return {.crowd_since = busy_since_, .asked_after = std::max({busy_since_, start, refused})};
+  return {.crowd_since = busy_since_, .asked_after = std::max(busy_since_, start)};
 }
 
 }  // namespace platform::tsfuse
