@@ -16,7 +16,7 @@ constexpr auto kLateAnswerOfSilent = 3min;
 constexpr int kPartOfLimitWhileSilent = 6;
 // An outage that is shorter than this costs no transfer its connection.
 constexpr auto kCutAfter = 10s;
-constexpr auto kLeftWhenAbandoned = 5s;
+constexpr auto kLeftWhenAbandoned = 5s, kLeftBySilent = 1s;
 
 std::chrono::nanoseconds LimitOf(const TransferProgress& progress, bool all_sent) {
   const bool silent = progress.line->IsSilent();
@@ -32,11 +32,21 @@ std::chrono::nanoseconds LimitOf(const TransferProgress& progress, bool all_sent
   return silent ? limit / kPartOfLimitWhileSilent : limit;
 }
 
+// Once nobody waits for the answers: a question after moments, and all else when the server leaves
+// questions unanswered. One that answers them may take its time for what it has been told to do.
+bool IsGivenUp(const TransferProgress& progress, TransferProgress::Clock::time_point now) {
+  ServerLine& line = *progress.line;
+  const auto left = line.IsSilent() ? kLeftBySilent : kLeftWhenAbandoned;
+  if (now < std::max(line.abandoned_since() + kLeftWhenAbandoned, progress.begun + left))
+    return false;
+  if (progress.only_asks) line.NoteSilence(progress.last_moved);
+  return progress.only_asks || line.IsSilent();
+}
+
 bool Stalled(TransferProgress& progress, long long downloaded, long long uploaded,
              long long to_upload) {
   const auto now = TransferProgress::Clock::now();
-  const auto abandoned = std::max(progress.line->abandoned_since(), progress.begun);
-  if (progress.only_asks && now >= abandoned + kLeftWhenAbandoned) return true;
+  if (IsGivenUp(progress, now)) return true;
   if (progress.connecting) {
     return progress.line->IsSilent() && progress.stall_limit > 0s &&
            now - progress.begun >= LimitOf(progress, false);

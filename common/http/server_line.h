@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 
@@ -38,8 +39,10 @@ class ServerLine {
   Clock::time_point back_since() const { return back_since_; }
 
   // Nobody waits for answers any more: questions that are under way, or begin later, have only
-  // moments left.
-  void Abandon(bool on) { abandoned_since_ = on ? Clock::now() : kNever; }
+  // moments left; so has all else once one of them stays unanswered.
+  void Abandon(bool on) {
+    abandoned_since_ = on ? std::min(abandoned_since_.load(), Clock::now()) : kNever;
+  }
   Clock::time_point abandoned_since() const { return abandoned_since_; }
 
   Pacer& to_server() { return to_server_; }

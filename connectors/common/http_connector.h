@@ -15,8 +15,8 @@ using BusyBackoff = BackoffOn<http::kTooManyRequests, http::kServiceUnavailable>
 
 // A connector that speaks HTTP: it has a pool of handles, which the options "proxy" and
 // "contimeout" reach, and logs its requests whole while the option "verbose" is "on". The host sets
-// "unmounting" to "on" when nothing more needs to reach the service: questions then end within
-// seconds, and what the service is too busy for fails at once.
+// "unmounting" to "on" when nobody waits for the service any more: questions then end within
+// seconds, and all else if that is silent; what it is too busy for fails at once.
 class HttpConnector : public Connector {
  public:
   using Connector::Connector;

@@ -146,8 +146,9 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   void CancelUploadings();
   // What that does to each file, to this one; the drive goes on. False when there is no such file.
   TS_VISIBLE bool DebugCancelUploadingsFor(const char* path);
-  // A service that is asked for too much may have a request wait for an hour. These end such waits:
-  // for good, or only when nothing is left to be sent.
+  // A service that is asked for too much may have a request wait for an hour, and one that is
+  // silent for minutes. These end such waits: always, or only when nothing is left to be sent or
+  // the drive is being forced off. What a server that speaks has been told to do goes on.
   void EndServiceWaits();
   void EndIdleServiceWaits();
   void SetForcedUnmount(bool on) override;

@@ -68,8 +68,9 @@ void FileSystem::EndServiceWaits() {
 }
 
 void FileSystem::EndIdleServiceWaits() {
-  const bool sends_files = !uploads_stopped_ && !NodesWithWork().empty();
-  if (!sends_files && PathOpChain::Instance().WaitIdle(0)) EndServiceWaits();
+  const bool is_forced = uploads_stopped_;
+  if (!is_forced && !(NodesWithWork().empty() && PathOpChain::Instance().WaitIdle(0))) return;
+  EndServiceWaits();
 }
 
 void FileSystem::ReleaseLeftHandles() {
@@ -163,6 +164,7 @@ void FileSystem::Finalize() {
   // What waits for a server that doesn't answer isn't waited for; and who forces a drive off
   // doesn't wait for the further attempts of the rest either.
   const auto is_left_waiting = [&] {
+    IsSilent();  // It asks the server, if nothing else does.
     return is_forced && std::ranges::any_of(*GetProtocols(), [&](const _FS_PROTOCOL& protocol) {
              return WasSilentSince(*protocol.connector, begun);
            });

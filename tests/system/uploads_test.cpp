@@ -468,5 +468,28 @@ TEST(SilentServer, IsNotWaitedForByAForcedUnmount) {
   EXPECT_EQ(KeptCopies("a"), std::vector<std::string>{"new"});
 }
 
+// A delete that its program was told is done is told of.
+TEST(SilentServer, KeepsNoForcedUnmountWaitingForChanges) {
+  const Server server(ServerKind::kApache);
+  WriteFile(server.folder() / "a", "old");
+  FaultProxy proxy(server.port());
+  Service service;
+  for (const std::string command : {"rm a", "mkdir b"}) {
+    proxy.Script({});
+    const Drive drive = service.Mount(Drive("Work", WebDavDrive(proxy.Url("http"))));
+    const std::string mounted = "cd '" + drive.path() + "'; ";
+    Shell(mounted + "ls");
+    proxy.Script({"*hang"});
+    auto program = std::async(std::launch::async, [&] { return Shell(mounted + command).status; });
+    program.wait_for(std::chrono::seconds(5));
+    const auto begun = std::chrono::steady_clock::now();
+    EXPECT_EQ(service.Disconnect(drive, /*force=*/true), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(18)) << command;
+    EXPECT_EQ(program.get() == 0, command == "rm a");
+  }
+  const JsonObject told = JsonOf({{"method", "error"}, {"op", "delete"}});
+  EXPECT_EQ(service.Events(JsonOf({{"data", told}})).size(), 1u);
+}
+
 }  // namespace
 }  // namespace test

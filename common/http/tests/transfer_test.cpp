@@ -311,6 +311,22 @@ TEST_F(Transfers, NobodyWaitsForAnAbandonedServer) {
   EXPECT_EQ(read.wait_for(20s), std::future_status::ready);
 }
 
+// The server may be copying, or deleting a large folder.
+TEST_F(Transfers, AnAbandonedChangeGoesOnUntilAQuestionStaysUnanswered) {
+  TransferProgress change{.curl = curl_.GetCURL(), .line = std::make_shared<ServerLine>()};
+  change.Begin();
+  TransferProgress question = change;
+  question.only_asks = true;
+  change.line->Abandon(true);
+  std::this_thread::sleep_for(5s);
+  EXPECT_EQ(_CURL_PROGRESS(&change, 0, 0, 0, 0), 0);
+  EXPECT_NE(_CURL_PROGRESS(&question, 0, 0, 0, 0), 0);
+  TransferProgress of_server_that_speaks = change;
+  EXPECT_NE(_CURL_PROGRESS(&change, 0, 0, 0, 0), 0);
+  change.line->NoteHeard();
+  EXPECT_EQ(_CURL_PROGRESS(&of_server_that_speaks, 0, 0, 0, 0), 0);
+}
+
 TEST_F(Transfers, TheSpeedLimitHoldsBothWays) {
   constexpr long long kSize = 300'000;
   const Server server(ServerKind::kApache, OpenApache());
