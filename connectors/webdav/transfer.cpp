@@ -85,6 +85,7 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   bool has_condition = false, may_be_stored = false;
   const auto put = [&](CURLImpl& curl) {
     has_condition = must_be_new || !replaced_tag.empty();
+    if (flag != UPLOAD_FLAG::kBrowser) curl.LeaveRepeatingToCaller();
     if (must_be_new) curl.AddHeader("If-None-Match", "*");
     if (!replaced_tag.empty()) curl.AddHeader("If-Match", replaced_tag.c_str());
     _CURLRTN answer = Put(curl, *id, body);
@@ -130,8 +131,11 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
                                               {http::kContentTooLarge, full},
                                               {http::kInsufficientStorage, full}},
                                              std::move(errors), &last);
+  // The line broke: that is no busy server, and may have been a long way.
+  if (result == AERROR::RETRY && last.code != CURLE_OK) result = AERROR::TIMEDOUT;
   // The next attempt must find the name free too.
-  const bool is_refused = flag == UPLOAD_FLAG::kNewName || result == AERROR::ALREADY_EXISTS;
+  const bool is_refused =
+      flag == UPLOAD_FLAG::kNewName || result == AERROR::ALREADY_EXISTS || result == AERROR::RETRY;
   if (is_refused && !may_be_stored && body.handle())
     body.handle()->position = _FS_HANDLE::kNothingStored;
   if (result == AERROR::SUCCESS) {
@@ -145,7 +149,8 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     if (worth_repeating) result = AERROR::TIMEDOUT;
   }
   // A lock may pass, as silence does, but isn't told as that.
-  if (result != AERROR::FAILED || ExplainLock(last, msg)) return result;
+  const bool is_locked = ExplainLock(last, msg);
+  if (result != AERROR::FAILED || is_locked) return result;
   const bool is_refused_write =
       last.code == CURLE_OK && !last.Succeeded() && !SaysNothing(last.status);
   return is_refused_write ? AERROR::FILE_WRITE_FAILED : AERROR::TIMEDOUT;

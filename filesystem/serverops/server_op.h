@@ -27,7 +27,7 @@ enum class GuardAnswer {
 };
 using DeleteGuard = std::function<GuardAnswer(GuardQuestion)>;
 
-// At a delete or move that a busy server has not taken (RETRY), with 1, 2, 4 and 8 s between them.
+// At a change that a busy server has not taken (RETRY), with 1, 2, 4 and 8 s between them.
 inline constexpr int kAttemptsAtBusyServer = 5;
 
 // Until then, an attempt at a server that can't even be asked about the item is not counted.

@@ -67,6 +67,23 @@ TEST_P(UploadRetry, OneThatIsKeptBackLooksAgainAndLosesNoAttempt) {
   EXPECT_EQ(drive.log().find("UPLOAD-RETRY"), std::string::npos);
 }
 
+// Of many a server only this look keeps what somebody has saved in the pause.
+TEST_P(UploadRetry, OneThatABusyServerRefusesLooksAgainBeforeEachRepeat) {
+  for (const char* name : {"a", "b"}) server->Put(name, "old");
+  Mount({.ini = "upload_retry_count=0"});
+  Sh("cat a b");
+  server->Fail(Op::kUpload, AERROR::RETRY, 1, "a");
+  server->Fail(Op::kUpload, AERROR::RETRY, 1, "b");
+  WriteFile(drive / "a", "mine");
+  WriteFile(drive / "b", "mine");
+  ASSERT_TRUE(Eventually([&] { return server->Count(Op::kUpload, "b") == 1; }));
+  server->Put("b", "a colleague's");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("a"), "mine");
+  EXPECT_EQ(server->ContentOf("b"), "a colleague's");
+  EXPECT_THAT(EndsOf("b"), ElementsAre(AERROR::ALREADY_EXISTS));
+}
+
 TEST_P(UploadRetry, WhatTheServerHasThoughItsAnswerWasLostIsNotSentAgain) {
   server->Put("a", "old");
   Mount({.ini = "upload_retry_backoff=100"});

@@ -70,7 +70,17 @@ bool Transfer::IsGivenUp() const {
   return !handle->IsOpened() || node_.IsUnlinked() || node_.GetFileSystem()->IsGoingAway();
 }
 
+// Somebody may save the file while a busy server has us wait, so each repeat begins with a look.
 AERROR Transfer::Send() {
+  AERROR result = SendOnce();
+  for (int attempts = 1; result == AERROR::RETRY && attempts < kAttemptsAtBusyServer; ++attempts) {
+    if (IsGivenUp() || !node_.jobs().WaitUploadRetryBackoff(1000ULL << (attempts - 1))) break;
+    result = SendOnce();
+  }
+  return result == AERROR::RETRY ? AERROR::FILE_WRITE_FAILED : result;
+}
+
+AERROR Transfer::SendOnce() {
   const std::shared_ptr<IProtocol_V2> protocol = node_.GetProtocol();
   const std::shared_ptr<FileUpload> parent = folder.lock();
   begun_ = platform::Now();

@@ -19,7 +19,8 @@ class Transfer {
   // `asked`: when it was queued, if it was.
   Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> handle, const Moment& asked = {});
 
-  // One attempt. After a success the node has the server's answer.
+  // One attempt, which gives a busy server some time. After a success the node has the server's
+  // answer.
   AERROR Send();
   // After the last one, with its result: if that is not the server's word, it may have the whole
   // file. Answers what has become of the upload.
@@ -57,6 +58,7 @@ class Transfer {
   bool superseded = false;     // It landed, but another upload follows and will report for both.
 
  private:
+  AERROR SendOnce();
   // Ends an attempt for which the server's copy would have to be read.
   AERROR FailToRead(AERROR result) {
     cause = UPLOAD_CAUSE::kDownload;

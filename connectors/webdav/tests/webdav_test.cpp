@@ -275,8 +275,8 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"read", 304, 1, AERROR::FILE_READ_FAILED},
       {"read", 202, 1, AERROR::FILE_READ_FAILED},
       {"upload", 403, 1, AERROR::ACCESS_DENIED},
-      {"upload", 409, 5, AERROR::FILE_WRITE_FAILED},
-      {"upload", 423, 5, AERROR::FAILED},
+      {"upload", 409, 1, AERROR::RETRY},
+      {"upload", 423, 1, AERROR::RETRY},
       {"upload", 503, 1, AERROR::TIMEDOUT},
       {"upload", 507, 1, AERROR::FILE_WRITE_FAILED},
       {"upload", 302, 1, AERROR::FILE_WRITE_FAILED},
@@ -313,7 +313,8 @@ TEST_F(WebDav, ARetriedUploadSendsTheWholeFileAndACutOneIsWorthRepeating) {
   Connection& c = Start();
   const std::string data = RandomBytes(3 << 20);
   proxy_->Script({"status 500", "status 429"});
-  Item file = c.Put(root_, "f", data);
+  Item file = File("f");
+  EXPECT_EQ(c.Upload(root_, &file, data, {}, UPLOAD_FLAG::kBrowser), AERROR::SUCCESS);
   EXPECT_TRUE(ReadFile(OnServer("f")) == data);
 
   proxy_->Script({"*cut-request 100000"});
