@@ -235,20 +235,29 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   // A backup outlasts its own upload, too, until the document has been sent; unless it is a new
   // file that has its id only then.
   const bool is_sent_first = guard && IsPutInFlight() && (HasServerId() || ids_follow_names);
-  if (!is_sent_first && leftovers().TakeServerDeleteDebt()) return AERROR::SUCCESS;
+  const std::shared_ptr<FileOperation> folder = Of(GetParentNode());
+  const std::string name_path =
+      folder ? JoinPath(folder->BuildServerId(), ReadData(ServerName)) : PlaceOnServer();
+  // The server's item may still have to follow a rename: its old place is another file's by then.
+  const std::string place =
+      server().ids_are_paths && HasDeferredMove() ? name_path : PlaceOnServer();
+  if (!is_sent_first && leftovers().TakeServerDeleteDebt(place)) return AERROR::SUCCESS;
+  // The upload that runs writes elsewhere. Here may be what the file was renamed over.
+  const bool is_replaced = IsUnlinked();
+  if (is_replaced && !ServerPlaces::Instance().KnownAt(*protocol, place).IsThere())
+    return AERROR::SUCCESS;
   _FS_FILE_V2 item = ReadData(AsLastReported);
   // Where ids follow names even a file without an id may stand for something on the server: a
   // failed upload's rest, or the file that it was renamed over.
   if (item.id.empty() && !is_sent_first && (!ids_follow_names || IsNewToServer()))
     return AERROR::SUCCESS;
-  if (in_doubt) guard = OnlyIfKnown(std::move(guard));
+  if (in_doubt || is_replaced) guard = OnlyIfKnown(std::move(guard));
   if (copy) {
     guard = [copy, next = std::move(guard)](GuardQuestion question) {
       if (!copy->IsOver()) return GuardAnswer::kNotYet;
       return next ? next(question) : GuardAnswer::kDelete;
     };
   }
-  const std::shared_ptr<FileOperation> folder = Of(GetParentNode());
   if (!folder || (!ids_follow_names && !guard)) {
     AERROR result = CallDelete(protocol, &IProtocol_V2::Delete, item, message);
     if (result == AERROR::RETRY) result = RunServerDelete(*protocol, item, {}, /*in_doubt=*/true);
@@ -257,11 +266,9 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
     if (IsNotFound(result)) return IsModified() ? AERROR::SUCCESS : result;
     return IsNotFound(LookUpAfterwards(protocol, item)) ? AERROR::SUCCESS : result;
   }
-  const std::string place = JoinPath(folder->BuildServerId(), ReadData(ServerName));
-  // The server's item may still have to follow a rename: its old place is another file's by then.
-  item.id = server().ids_are_paths && HasDeferredMove() ? place : BuildServerId();
+  item.id = place;
   PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, std::move(guard),
-                                      folder->ReportOfLateRefusal(item.name), place);
+                                      folder->ReportOfLateRefusal(item.name), name_path);
   return AERROR::SUCCESS;
 }
 

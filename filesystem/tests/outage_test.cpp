@@ -185,6 +185,22 @@ TEST_P(Outage, AFileOfWhichOnlyTheAnswersAreLostIsThere) {
   }
 }
 
+// The upload under the temporary name has not ended, and the replaced version still stands there.
+TEST_P(Outage, WhatWasSavedByRenameAndThenDeletedDoesNotComeBack) {
+  for (const char* name : {"doc", "saved since"}) server->Put(name, "old");
+  Mount({.ini = "upload_retry_count=2\nupload_retry_backoff=8000"});
+  Sh("cat *");
+  BeginOutage();
+  Sh("for i in doc 'saved since'; do echo new > \"$i~\"; sleep 0.5; mv \"$i~\" \"$i\"; rm \"$i\"; "
+     "done");
+  LetMinutesPass();
+  server->LetTimePass(5min);
+  server->Put("saved since", "a colleague's");
+  server->Heal();
+  ExpectAllSent({{"saved since", "a colleague's"}});
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::ALREADY_EXISTS));
+}
+
 using AsideOutage = Outage;
 INSTANTIATE_FOR_KINDS(AsideOutage, kRealIds, kStoredPaths);
 

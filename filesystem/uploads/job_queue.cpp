@@ -92,7 +92,7 @@ void JobQueue::RemoveFinished(const _ASYNCJOB& job) {
 
 void JobQueue::EndUploadLocked() {
   node_.leftovers().ForgetSettledPutLocked();
-  upload_has_place_ = false;
+  upload_place_.clear();
   dropped_asked_.reset();
   if (CountJobsLocked(_ASYNCJOB::kUpload) == 0) node_.SetUploadState(UPLOAD_STATE::NONE);
 }
@@ -138,11 +138,12 @@ void JobQueue::EndUploadNow() {
 
 bool JobQueue::BeginForeignUpload(std::shared_ptr<_FS_HANDLE_EXT> handle,
                                   std::function<void()> abort) {
+  std::string place = node_.PlaceOnServer();
   std::lock_guard lock(lock_);
   if (sync_upload_ || !jobs_.empty()) return false;
   sync_upload_ = std::move(handle);
   abort_foreign_upload_ = std::move(abort);
-  upload_has_place_ = true;  // Or an unlink would wait for one.
+  upload_place_ = std::move(place);  // Or an unlink would wait for one.
   node_.SetUploadState(UPLOAD_STATE::UPLOADING);
   return true;
 }
@@ -151,7 +152,7 @@ void JobQueue::EndForeignUpload() {
   std::lock_guard lock(lock_);
   sync_upload_.reset();
   abort_foreign_upload_ = nullptr;
-  upload_has_place_ = false;
+  upload_place_.clear();
   changed_.notify_all();
 }
 
@@ -160,15 +161,15 @@ std::shared_future<void> JobQueue::TakeRecreateWait() {
   return std::exchange(recreate_wait_, {});
 }
 
-void JobQueue::NoteUploadHasPlace() {
+void JobQueue::NoteUploadPlace(const std::string& place) {
   std::lock_guard lock(lock_);
-  upload_has_place_ = true;
+  upload_place_ = place;
   changed_.notify_all();
 }
 
-bool JobQueue::AwaitPlacedUpload(Lock& lock) {
-  changed_.wait(lock, [this] { return upload_has_place_ || !IsPutInFlightLocked(); });
-  return IsPutInFlightLocked();
+std::string JobQueue::AwaitUploadPlace(Lock& lock) {
+  changed_.wait(lock, [this] { return !upload_place_.empty() || !IsPutInFlightLocked(); });
+  return IsPutInFlightLocked() ? upload_place_ : "";
 }
 
 void JobQueue::SetFormerName(const std::string& name) {

@@ -62,12 +62,13 @@ class JobQueue {
 
   // For an upload of either kind, before and after it takes its place in the PathOpChain.
   std::shared_future<void> TakeRecreateWait();
-  void NoteUploadHasPlace();
+  void NoteUploadPlace(const std::string& place);
 
   // For PutLeftovers, whose marks must change in step with the running upload.
   Lock TakeLock() { return Lock(lock_); }
-  // Whether an upload runs; it then has its place.
-  bool AwaitPlacedUpload(Lock& lock);
+  // The place on the server to which the running upload writes, once that is known; empty when none
+  // runs.
+  std::string AwaitUploadPlace(Lock& lock);
 
   // The name that the file had before its last rename, which may be that of a document whose backup
   // it is.
@@ -144,7 +145,7 @@ class JobQueue {
   std::shared_future<void> recreate_wait_;
   // That of a dropped upload, whose successor takes it over.
   std::optional<Moment> dropped_asked_;
-  bool upload_has_place_ = false;
+  std::string upload_place_;  // Empty until the running upload stands in the PathOpChain.
   bool upload_pauses_ = false;
   std::string former_name_;
 

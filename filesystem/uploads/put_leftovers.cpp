@@ -64,10 +64,11 @@ void PutLeftovers::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, 
   node_.QueueDeleteForUnlinkedUpload(target);
 }
 
-bool PutLeftovers::TakeServerDeleteDebt() {
+bool PutLeftovers::TakeServerDeleteDebt(const std::string& place) {
   JobQueue::Lock lock = node_.jobs().TakeLock();
   // A matter of moments. Until then nothing would keep a listing from bringing the file back.
-  if (!node_.jobs().AwaitPlacedUpload(lock)) return false;
+  const std::string written = node_.jobs().AwaitUploadPlace(lock);
+  if (written.empty()) return false;
   const std::unique_ptr<UnlinkedPutTarget> settled = std::move(settled_put_);
   delete_owed_ = !settled;
   unlinked_ = true;
@@ -81,7 +82,7 @@ bool PutLeftovers::TakeServerDeleteDebt() {
          settled ? "the PUT already ended while its upload is finishing; deleting what it left now"
                  : "the in-flight upload's end deletes what its PUT leaves");
   if (settled) node_.QueueDeleteForUnlinkedUpload(*settled);
-  return true;
+  return written == place;
 }
 
 std::unique_ptr<UnlinkedPutTarget> PutLeftovers::TakeFailedPut() {

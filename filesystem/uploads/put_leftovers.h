@@ -34,8 +34,9 @@ class PutLeftovers {
 
   // ---- For the unlink ----
 
-  // True when the running upload takes the server delete upon itself.
-  bool TakeServerDeleteDebt();
+  // The running upload's end deletes what that writes. True when this is at `place`: after a rename
+  // the file may stand for another item, which is to be deleted besides.
+  bool TakeServerDeleteDebt(const std::string& place);
   void MarkUnlinked() { unlinked_ = true; }
   void UnmarkUnlinked();
   // Deletes what failed uploads, and uploads under earlier names, have left.

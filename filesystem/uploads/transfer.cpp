@@ -59,7 +59,7 @@ Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
   // of its predecessor and before that of its folder.
   ticket.emplace(PathOpChain::Instance().QueueUpload(node.GetMountPoint(), server_id,
                                                      parent_id + "/" + item.name, asked));
-  node.jobs().NoteUploadHasPlace();
+  node.jobs().NoteUploadPlace(place);
 }
 
 bool Transfer::HasSentNothing() const {
@@ -306,6 +306,7 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
   if (result == AERROR::SUCCESS && !node_.server().ids_are_paths && !stored.id.empty()) {
     ServerPlaces::Instance().Move(protocol, place, stored.id);
     place = stored.id;
+    node_.jobs().NoteUploadPlace(place);
   }
   const bool is_lost = result == AERROR::SUCCESS && !landed_ && !HasArrived(protocol, sent, stored);
   return is_lost ? AERROR::TIMEDOUT : result;
