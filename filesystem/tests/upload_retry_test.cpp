@@ -178,6 +178,18 @@ TEST_P(UploadRetry, CancelBringsBackWhatTheServerHas) {
   EXPECT_THAT(drive.Journal(), IsEmpty());
 }
 
+TEST_P(UploadRetry, WhatIsSavedAfterACancelIsRetriedAsEver) {
+  server->Put("a", "old");
+  Mount({.ini = "upload_retry_backoff=100"});
+  const auto upload = WriteAndHold("a", Document(1));
+  EXPECT_EQ(drive->UploadCacheCancel("a"), AERROR::SUCCESS);
+  server->Heal();
+  server->Fail(Op::kUpload, AERROR::FAILED);
+  WriteFile(drive / "a", Document(2));
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_TRUE(server->ContentOf("a") == Document(2));
+}
+
 TEST_P(UploadRetry, CancelSparesAReaderAndTakesEffectAtTheNextOpen) {
   server->Put("a", "the server's version");
   server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
