@@ -1,4 +1,6 @@
 // The operations of a drive that no request of the kernel leads to.
+#include <thread>
+
 #include "filesystem/engine/file_system.h"
 #include "filesystem/tests/upload_fixture.h"
 #include "filesystem/tree/file.h"
@@ -62,6 +64,10 @@ TEST_P(DirectCalls, ARenameReplacesNothingThatWasNotThereWhenItWasAskedFor) {
     Mount();
     EXPECT_EQ(Names(drive.path()).size(), 2u);
     server->Put(name, "a colleague's");
+    server->OnCall(Op::kList, [](const Call&) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      return AERROR::SUCCESS;
+    });
     platform::AdvanceClockForTest(std::chrono::hours(1));
     EXPECT_EQ(file_system().Rename("/new", ("/" + std::string(name)).c_str(), "test"), -EEXIST);
     ASSERT_TRUE(drive.Settle());
