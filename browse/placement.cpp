@@ -53,8 +53,9 @@ class Swap {
     }
     if (const AERROR result = server_.Rename(draft, note_->name, message)) return result;
     *placed = draft;
-    // Else the note stays, and the old file goes at the next use of the drive. The rename may have
-    // waited for long, and somebody may have saved into that file.
+    // Else the note stays, and the old file goes at the next use of the drive; but not one that
+    // somebody has saved into while the rename waited. That keeps the name to which it stepped
+    // aside.
     if (!old || (!HasChanged(*old) && server_.Delete(*old) == AERROR::SUCCESS)) note_.Drop();
     return AERROR::SUCCESS;
   }

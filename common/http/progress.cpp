@@ -72,7 +72,7 @@ bool Stalled(TransferProgress& progress, long long downloaded, long long uploade
     progress.line_cut = true;
     progress.last_moved = now;
     progress.last_under_way = 0;  // Dropped, not sent.
-    // The request goes out again, and the server may have another address by now.
+    // If the request goes out again, the server may have another address by now.
     curl_easy_setopt(progress.curl, CURLOPT_DNS_CACHE_TIMEOUT, 0L);
     return false;
   }

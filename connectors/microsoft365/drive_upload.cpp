@@ -164,6 +164,7 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
     const AERROR result = parts.Accepted();
     if (replaced.empty() || !parts.last()) return result;
     const std::string now = FetchContentTag(target);
+    if (now.empty()) return AERROR::TIMEDOUT;  // The next attempt takes the same care.
     return now == replaced ? result : AERROR::ALREADY_EXISTS;
   };
 

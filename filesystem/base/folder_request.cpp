@@ -14,7 +14,7 @@ FolderRequest::FolderRequest(std::function<bool()> is_vain) : is_vain_(std::move
 }
 
 FolderRequest::~FolderRequest() {
-  static_cast<void>(is_vain_());
+  static_cast<void>(is_vain_());  // It also notes a long wait, if nothing has asked before.
   t_is_vain = nullptr;
   t_is_given_up = false;
 }

@@ -69,8 +69,8 @@ void FileSystem::EndServiceWaits() {
 
 void FileSystem::EndIdleServiceWaits() {
   const bool is_forced = uploads_stopped_;
-  if (!is_forced && !(NodesWithWork().empty() && PathOpChain::Instance().WaitIdle(0))) return;
-  EndServiceWaits();
+  if (is_forced || (NodesWithWork().empty() && PathOpChain::Instance().WaitIdle(0)))
+    EndServiceWaits();
 }
 
 void FileSystem::ReleaseLeftHandles() {

@@ -242,16 +242,17 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   const std::string place =
       server().ids_are_paths && HasDeferredMove() ? name_path : PlaceOnServer();
   if (!is_sent_first && leftovers().TakeServerDeleteDebt(place)) return AERROR::SUCCESS;
-  // The upload that runs writes elsewhere. Here may be what the file was renamed over.
-  const bool is_replaced = IsUnlinked();
-  if (is_replaced && !ServerPlaces::Instance().KnownAt(*protocol, place).IsThere())
+  // An upload that runs has just taken the debt for the place to which it writes. Here may still be
+  // what the file was renamed over.
+  const bool upload_is_elsewhere = IsUnlinked();
+  if (upload_is_elsewhere && !ServerPlaces::Instance().KnownAt(*protocol, place).IsThere())
     return AERROR::SUCCESS;
   _FS_FILE_V2 item = ReadData(AsLastReported);
   // Where ids follow names even a file without an id may stand for something on the server: a
   // failed upload's rest, or the file that it was renamed over.
   if (item.id.empty() && !is_sent_first && (!ids_follow_names || IsNewToServer()))
     return AERROR::SUCCESS;
-  if (in_doubt || is_replaced) guard = OnlyIfKnown(std::move(guard));
+  if (in_doubt || upload_is_elsewhere) guard = OnlyIfKnown(std::move(guard));
   if (copy) {
     guard = [copy, next = std::move(guard)](GuardQuestion question) {
       if (!copy->IsOver()) return GuardAnswer::kNotYet;

@@ -34,8 +34,9 @@ class PutLeftovers {
 
   // ---- For the unlink ----
 
-  // The running upload's end deletes what that writes. True when this is at `place`: after a rename
-  // the file may stand for another item, which is to be deleted besides.
+  // The end of the upload that runs, if one does, deletes what that writes, and the file is marked
+  // unlinked. True when this is at `place`: after a rename the file may stand for another item,
+  // which is to be deleted besides.
   bool TakeServerDeleteDebt(const std::string& place);
   void MarkUnlinked() { unlinked_ = true; }
   void UnmarkUnlinked();
