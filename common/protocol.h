@@ -35,6 +35,16 @@ enum PT_FEATURE : unsigned long long {
 // `msg` may be null; a text left there is the server's own word on a failure and goes back through
 // FreeMsg. Calls with `buf` and `len` follow the buffer convention (text_result.h).
 // The order of the operations is part of the plug-in interface.
+//
+// Of any call these say nothing about the item:
+//   RETRY        The server is there, but too busy. Who repeats the call pauses before.
+//   AUTH_RETRY   It refuses a sign-in that it has taken before, which may pass. The connector tries
+//                that again by itself, a minute later; till then nothing is sent.
+//   AUTH_FAILED  The user has to sign in anew.
+// Services may ask for pauses of minutes, which a connector makes itself. With kAttrNoLongPause in
+// its record a call makes none that is longer than the connector's own (1, 2, 4, 8 s), but gets
+// RETRY at once; so do, unsent, all such calls until that time is over. The mark may come back in
+// the record.
 struct IProtocol_V2 : IRefObject {
   virtual AERROR GetUserInfo(char* buf, int* len) = 0;
   // Either pointer may be null.

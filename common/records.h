@@ -15,9 +15,10 @@ enum FILE_ATTRIBUTE : unsigned {
   kAttrHidden = 0x8,  // Set by the file system only.
   kAttrClearedByWrite = 0x10,
   kAttrRoot = 0x20,
-  kAttrOfflineOnly = 0x100,  // Set by the file system only: the item never goes to the server.
-  kAttrMustBeNew = 0x400,    // Of a move's record: what has its name by now is to stay.
-  kAttrUnreported = 0x8000,  // A folder that the connector's change reports do not cover.
+  kAttrOfflineOnly = 0x100,   // Set by the file system only: the item never goes to the server.
+  kAttrMustBeNew = 0x400,     // Of a move's record: what has its name by now is to stay.
+  kAttrNoLongPause = 0x4000,  // Of a call's record: somebody waits for it (see IProtocol_V2).
+  kAttrUnreported = 0x8000,   // A folder that the connector's change reports do not cover.
 };
 
 struct _FS_FILE_V1 {
