@@ -16,8 +16,10 @@ bool IsLoopbackUrl(const std::string& url);
 // Ask it before a token or a password goes to a server. One on this machine may have no
 // certificate, and anybody can take its port while it is down. So the embedded one is believed
 // while a trusted user holds the port, and any other, such as a storage, while it is he who did
-// when it was first asked, or a trusted one. Else it counts as down.
+// when it was first asked, or a trusted one. Else it counts as down. So does "localhost" while a
+// stranger holds the port at one of its two addresses: who connects by name may end at either.
 bool MaySendSecretsTo(const std::string& url);
 
-// The same for where a server's or a proxy's name has led: this machine has other addresses, too.
-bool MaySendSecretsTo(const sockaddr& address);
+// For who chooses the address himself, as common/http does: whether this one, to which the name in
+// `url` or that of a proxy has led, is believed. This machine has others than those of "localhost".
+bool MaySendSecretsTo(const sockaddr& address, const std::string& url);

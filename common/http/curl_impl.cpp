@@ -281,7 +281,6 @@ bool CURLImpl::IsChange() const {
 // Why the request must not even begin, or CURLE_OK.
 CURLcode CURLImpl::Refusal() const {
   if (progress_.Cancelled()) return CodeForCancel();
-  if (!MaySendSecretsTo(url_)) return CURLE_COULDNT_CONNECT;
   const bool broken = std::ranges::any_of(headers_, [](const auto& header) {
     return HasLineBreak(header.first) || HasLineBreak(header.second);
   });

@@ -10,6 +10,7 @@
 #include <cerrno>
 
 #include "common/log.h"
+#include "common/text.h"
 #include "common/trust.h"
 
 namespace {
@@ -40,6 +41,7 @@ ino_t Inode(curl_socket_t socket) {
 }  // namespace
 
 void OpenSockets::Watch(CURL* curl) {
+  curl_ = curl;
   curl_easy_setopt(curl, CURLOPT_OPENSOCKETFUNCTION, Open);
   curl_easy_setopt(curl, CURLOPT_OPENSOCKETDATA, this);
   curl_easy_setopt(curl, CURLOPT_SOCKOPTFUNCTION, Accept);
@@ -56,7 +58,10 @@ curl_socket_t OpenSockets::Open(void* self, curlsocktype, curl_sockaddr* address
   const bool is_for_transfer = own.has_transfers_ && std::ranges::any_of(sockets, [](int s) {
                                  return !PeerAddress(s).empty();
                                });
-  if (!is_for_transfer && !MaySendSecretsTo(address->addr)) return CURL_SOCKET_BAD;
+  const char* url = nullptr;
+  curl_easy_getinfo(own.curl_, CURLINFO_EFFECTIVE_URL, &url);
+  // libcurl then tries the name's next address.
+  if (!is_for_transfer && !MaySendSecretsTo(address->addr, OrEmpty(url))) return CURL_SOCKET_BAD;
   sockets.reserve(sockets.size() + 1);
   const int opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
   if (opened < 0) return opened;

@@ -19,11 +19,12 @@ class OpenSockets {
   OpenSockets(const OpenSockets&) = delete;
   OpenSockets& operator=(const OpenSockets&) = delete;
 
-  // From now on every socket of `curl`, which must end before this object, is counted here.
+  // From now on every socket of `curl`, which must end before this object, is counted here. It
+  // leads only to whom common/trust.h believes.
   void Watch(CURL* curl);
 
   // For FTP: what is opened beside an open connection is for a transfer, on a port that its server
-  // has just named. All others lead only to whom common/trust.h believes.
+  // has just named, whoever holds that.
   void ExpectTransfers() { has_transfers_ = true; }
 
   // Whether the server has said more than it was asked.
@@ -72,6 +73,7 @@ class OpenSockets {
   std::vector<curl_socket_t>& Present();
   void GiveUp(curl_socket_t socket);
 
+  CURL* curl_ = nullptr;
   bool has_transfers_ = false;
   std::vector<curl_socket_t> sockets_;
   // libcurl closes an accepted socket without a word, and its number may go to somebody else's.

@@ -9,6 +9,7 @@
 #include "common/files.h"
 #include "common/path.h"
 #include "common/servers.h"
+#include "common/text.h"
 #include "platform/loopback.h"
 #include "platform/profile.h"
 #include "tests/support/support.h"
@@ -95,27 +96,46 @@ TEST(Trust, EveryAddressOfThisMachineCanBeTakenByOthers) {
     EXPECT_TRUE(bind(listener.get(), &own, sizeof own) == 0 && listen(listener.get(), 1) == 0);
     return listener;
   };
+  const std::string url = "http://machine:" + std::to_string(port);
   platform::UniqueFd listener = listen_as(4711);
-  EXPECT_TRUE(MaySendSecretsTo(address("127.0.1.1")));
+  EXPECT_TRUE(MaySendSecretsTo(address("127.0.1.1"), url));
   listener = {};
   listener = listen_as(4712);
-  EXPECT_FALSE(MaySendSecretsTo(address("127.0.1.1")));
-  EXPECT_TRUE(MaySendSecretsTo(address("192.0.2.1"))) << "another machine";
+  EXPECT_FALSE(MaySendSecretsTo(address("127.0.1.1"), url));
+  EXPECT_TRUE(MaySendSecretsTo(address("192.0.2.1"), url)) << "another machine";
 }
 
-TEST(Trust, AStrangerOnOneAddressKeepsNobodyFromTheOther) {
-  const int port = test::FreePort();
-  const std::string end = ":" + std::to_string(port);
-  setfsuid(4711);
-  const platform::UniqueFd server = platform::ListenOnLoopback(port);
-  setfsuid(4712);
-  const platform::UniqueFd stranger = ListenOnIp6Loopback(port);
-  setfsuid(0);
-  ASSERT_TRUE(server && stranger);
-  EXPECT_FALSE(MaySendSecretsTo("http://localhost" + end)) << "whose is the server?";
-  EXPECT_TRUE(MaySendSecretsTo("http://127.0.0.1" + end));
-  EXPECT_FALSE(MaySendSecretsTo("http://[::1]" + end));
-  EXPECT_FALSE(MaySendSecretsTo("http://localhost" + end)) << "may lead to either";
+TEST(Trust, EachAddressOfANameIsJudgedForItself) {
+  const struct {
+    uid_t owner;
+    bool is_known_at_once;
+  } servers[] = {{0, true}, {4711, false}};
+  for (const auto& [owner, is_known_at_once] : servers) {
+    const int port = test::FreePort();
+    const sockaddr_in ip4 = {
+        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    const sockaddr_in6 ip6 = {
+        .sin6_family = AF_INET6, .sin6_port = htons(port), .sin6_addr = IN6ADDR_LOOPBACK_INIT};
+    setfsuid(4712);
+    const platform::UniqueFd on_ip6 = ListenOnIp6Loopback(port);
+    setfsuid(owner);
+    const platform::UniqueFd on_ip4 = platform::ListenOnLoopback(port);
+    setfsuid(0);
+    ASSERT_TRUE(on_ip4 && on_ip6);
+    const auto is_believed = [&](const auto& address, const char* url) {
+      return MaySendSecretsTo(reinterpret_cast<const sockaddr&>(address), string_format(url, port));
+    };
+    for (const char* url : {"http://localhost:%d", "ftp://machine:%d"}) {
+      EXPECT_FALSE(is_believed(ip6, url)) << "at first contact";
+      EXPECT_EQ(is_believed(ip4, url), is_known_at_once) << owner;
+    }
+    EXPECT_TRUE(is_believed(ip4, "http://127.0.0.1:%d")) << "he is meant";
+    for (const char* url : {"http://localhost:%d", "ftp://machine:%d", "http://[::1]:%d"}) {
+      EXPECT_FALSE(is_believed(ip6, url)) << url;
+      EXPECT_TRUE(is_believed(ip4, url)) << url;
+    }
+    EXPECT_FALSE(MaySendSecretsTo(string_format("http://localhost:%d", port))) << "either";
+  }
 }
 
 }  // namespace

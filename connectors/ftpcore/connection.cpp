@@ -11,7 +11,6 @@
 #include "common/log.h"
 #include "common/masking.h"
 #include "common/text.h"
-#include "common/trust.h"
 #include "connectors/ftpcore/exchange.h"
 
 namespace _FTP {
@@ -173,11 +172,6 @@ int connection::Remark(CURL* curl, curl_infotype kind, char* text, size_t size, 
   return 0;
 }
 
-bool connection::MayTellPassword() const {
-  const bool is_open = settings_.type == Settings::Type::kFtp && !settings_.ssl;
-  return !is_open || IsSignedIn() || MaySendSecretsTo(settings_.url);
-}
-
 Reply connection::SignIn(const std::shared_ptr<_FS_HANDLE>& handle) {
   constexpr int kMostRuns = 3;
   for (int runs = 1;; ++runs) {
@@ -253,7 +247,7 @@ Reply connection::exec(const Request& request) {
   const bool is_ftp_upload = settings_.type == Settings::Type::kFtp && request.upload;
   handle_.sockets().KeepLastWords(is_ftp_upload);
   Exchange exchange(handle_, settings_, request);
-  Reply reply = exchange.Finish(MayTellPassword() ? loop_.Perform() : CURLE_COULDNT_CONNECT);
+  Reply reply = exchange.Finish(loop_.Perform());
   if (is_ftp_upload && !reply.ok()) TakeLastWords(handle_.sockets().last_words(), reply);
   handle_.sockets().KeepLastWords(false);  // Or the session's end would wait for them, too.
   if (handle_.sockets().MetStranger()) reply.code = CURLE_FTP_PORT_FAILED;

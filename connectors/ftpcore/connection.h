@@ -67,8 +67,6 @@ class connection {
     curl_easy_setopt(handle_.GetCURL(), option, value);
   }
   Reply SignIn(const std::shared_ptr<_FS_HANDLE>& handle);
-  // Another user may have taken the port of a server on this machine. TLS and SSH would notice.
-  bool MayTellPassword() const;
   bool HasBrokenInSignIn(const Reply& reply);
   void NoteFailedSignIn(Reply& reply);
   void LogFailedSignIn(const Reply& reply) const;

@@ -1,6 +1,8 @@
 #include "common/http/curl_impl.h"
 
+#include <netinet/in.h>
 #include <sys/fsuid.h>
+#include <sys/socket.h>
 
 #include "common/http/tests/http_fixture.h"
 #include "common/scope_exit.h"
@@ -87,6 +89,29 @@ TEST_F(Handles, NothingIsSentToAPortThatAnotherUserHasTaken) {
   curl.SetProxy({.kind = ProxyKind::kHttp, .host = "127.0.0.1", .port = port});
   EXPECT_EQ(curl.PerformGet().code, CURLE_COULDNT_CONNECT);
   EXPECT_FALSE(platform::AcceptConnection(listener.get()));
+}
+
+TEST_F(Handles, AStrangerOnOneAddressOfAServersNameGetsNothingAndBlocksNothing) {
+  const Server server(ServerKind::kApache, OpenApache());  // On 127.0.0.1.
+  WriteFile(server.folder() / "f", "data");
+  const auto get = [&](const std::string& host) {
+    CURLImpl curl;
+    curl.SetURL(string_format("http://%s:%d/f", host.c_str(), server.port()));
+    return curl.PerformGet().Body();
+  };
+  EXPECT_EQ(get("localhost"), "data");
+
+  setfsuid(4712);
+  const platform::UniqueFd stranger(socket(AF_INET6, SOCK_STREAM | SOCK_NONBLOCK, 0));
+  setfsuid(0);
+  const sockaddr_in6 address = {.sin6_family = AF_INET6,
+                                .sin6_port = htons(server.port()),
+                                .sin6_addr = IN6ADDR_LOOPBACK_INIT};
+  ASSERT_EQ(bind(stranger.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  ASSERT_EQ(listen(stranger.get(), 1), 0);
+  for (const char* host : {"localhost", "machine.localhost"}) EXPECT_EQ(get(host), "data") << host;
+  EXPECT_EQ(get("[::1]"), "");
+  EXPECT_FALSE(platform::AcceptConnection(stranger.get()));
 }
 
 TEST_F(Handles, RedirectsCanBeKeptOnTheHost) {
