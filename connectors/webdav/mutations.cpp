@@ -99,8 +99,7 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
     if (refusal == 0) refusal = answer.status;
     if (!is_known && std::exchange(destination, Destination::kPath) != Destination::kPath)
       return AERROR::RETRY;
-    if (refusal == http::kNotFound) return AERROR::FILE_NOT_FOUND;
-    return refusal == http::kForbidden ? AERROR::ACCESS_DENIED : AERROR::FAILED;
+    return refusal == http::kNotFound ? AERROR::FILE_NOT_FOUND : AERROR::ACCESS_DENIED;
   };
   const auto not_passed_on = [&](_CURLRTN&) {
     if (is_known || !address().IsHttps()) return AERROR::TIMEDOUT;
@@ -143,7 +142,7 @@ AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) 
   return Confirm(*id, record, by_page);
 }
 
-AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
+AERROR WebDAV::Delete(_FS_FILE_V2* record, char** msg) {
   if (!record) return AERROR::INVALID_PARAMETER;
   if (!IsItemId(record->id)) return AERROR::INVALID_NAME;
   const bool folder = record->attr & kAttrFolder;
@@ -172,7 +171,8 @@ AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
     tag = listed_tags_.Find(*record).value_or("");
     return AERROR::RETRY;
   };
-  return Query<WebDAVDeleteBackoff>(
+  _CURLRTN last;
+  const AERROR result = Query<WebDAVDeleteBackoff>(
       __func__,
       [&](CURLImpl& curl) {
         curl.LeaveRepeatingToCaller();
@@ -186,7 +186,9 @@ AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
        {http::kNotFound, AERROR::FILE_NOT_FOUND},
        {http::kPreconditionFailed, changed},
        {http::kServiceUnavailable, AERROR::TIMEDOUT}},
-      UnreachableServer());
+      UnreachableServer(), &last);
+  ExplainLock(last, msg);
+  return result;
 }
 
 _CURLRTN WebDAV::SendBare(CURLImpl& curl, const char* method, const std::string& id, bool folder) {

@@ -79,10 +79,12 @@ void WebDAV::ReadSignIn(const char* sign_in_json) {
 
 // RETRY when the TLS handshake failed.
 AERROR WebDAV::SignIn() {
+  constexpr long kSilenceSeconds = 45;  // The user waits.
   Multistatus root;
   const auto ask = [&](CURLImpl& curl) {
     curl.AddHeader("Accept", "text/xml, application/xml");
     curl_easy_setopt(curl.GetCURL(), CURLOPT_HTTPAUTH, CURLAUTH_ANY);
+    curl.SetLowSpeedTimeout(kSilenceSeconds);
     return Propfind(curl, "", true, Depth::kChildren, kItemProperties, &root);
   };
   const auto learn_schemes = [&](_CURLRTN& answer) {

@@ -282,7 +282,7 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"upload", 302, 1, AERROR::FILE_WRITE_FAILED},
       {"move", 404, 2, AERROR::FILE_NOT_FOUND},
       {"move", 403, 2, AERROR::ACCESS_DENIED},
-      {"move", 412, 2, AERROR::FAILED},
+      {"move", 409, 2, AERROR::ACCESS_DENIED},
       {"move", 502, 1, AERROR::TIMEDOUT},
       {"move", 503, 1, AERROR::TIMEDOUT},
       {"move", 423, 1, AERROR::RETRY},
@@ -303,7 +303,7 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
     proxy_->Script({"*status " + std::to_string(status)});
     EXPECT_EQ(operations.at(operation)(), result);
     EXPECT_EQ(Sent().size(), requests);
-    if (status == 423 && operation != std::string("delete")) {
+    if (status == 423) {
       EXPECT_EQ(c.message(), "Somebody else has it open or has locked it.");
     }
   }
