@@ -8,6 +8,7 @@
 #include "common/path.h"
 #include "common/rfc3339.h"
 #include "platform/file_status.h"
+#include "platform/own_folder.h"
 
 namespace LOCALDISK {
 
@@ -55,6 +56,21 @@ AERROR CheckItem(const std::string& path) {
 bool IsAnothers(const std::string& link) {
   struct stat status;
   return lstat(link.c_str(), &status) != 0 || (status.st_uid != geteuid() && status.st_uid != 0);
+}
+
+bool IsOpenToAll(const platform::UniqueFd& file, const platform::UniqueFd& beside) {
+  struct stat status, shared;
+  if (fstat(file.get(), &status) != 0 || fstat(beside.get(), &shared) != 0) return false;
+  if (!S_ISREG(status.st_mode) || !(status.st_mode & S_IROTH)) return false;
+  std::error_code error;
+  std::filesystem::path folder = read_symlink(std::filesystem::path(platform::PathOf(file)), error);
+  while (folder != "/") {
+    folder = folder.parent_path();
+    if (stat(folder.c_str(), &status) != 0) return false;
+    if (status.st_dev == shared.st_dev && status.st_ino == shared.st_ino) return true;
+    if (!(status.st_mode & S_IXOTH)) return false;
+  }
+  return true;
 }
 
 }  // namespace LOCALDISK

@@ -5,6 +5,7 @@
 
 #include "common/aerror.h"
 #include "common/records.h"
+#include "platform/unique_fd.h"
 
 namespace LOCALDISK {
 
@@ -23,5 +24,8 @@ AERROR CheckItem(const std::string& path);
 // In a folder that users share, another's link may lead to this user's own files, which would go
 // when he deletes what looks like the other's folder, or saves over what looks like his file.
 bool IsAnothers(const std::string& link);
+
+// Whether whoever comes to the open folder `beside` can read the open file, too.
+bool IsOpenToAll(const platform::UniqueFd& file, const platform::UniqueFd& beside);
 
 }  // namespace LOCALDISK

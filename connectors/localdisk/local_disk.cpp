@@ -44,19 +44,6 @@ bool LeadsBack(const std::string& link) {
   return false;
 }
 
-// Such a file is as long as its link, can't be read, and can be deleted. What root serves, others
-// may read.
-void ShowAsFileUnlessSafe(const std::string& link, _FS_FILE_V2& record) {
-  const bool is_folder = record.attr & kAttrFolder;
-  const bool is_safe =
-      is_folder ? !LeadsBack(link) && !IsAnothers(link) : geteuid() != 0 || !IsAnothers(link);
-  if (is_safe) return;
-  record.attr = kAttrFile;
-  // An empty one would be copied without an error.
-  struct stat status;
-  record.size = lstat(link.c_str(), &status) == 0 ? status.st_size : 1;
-}
-
 }  // namespace
 
 void LocalDisk::OnOption(const std::string& key, const std::string& value) {
@@ -78,10 +65,30 @@ LocalDisk::Place LocalDisk::Reach(const std::string& path) const {
 }
 
 LocalDisk::Place LocalDisk::ReachToRead(const std::string& path) const {
-  if (geteuid() != 0) return {{}, path};
   Place place{Find(path)};
   if (place.folder) place.path = platform::PathOf(place.folder);
   return place;
+}
+
+LocalDisk::Place LocalDisk::ReachFile(const std::string& path) const {
+  Place file = ReachToRead(path);
+  if (!file.path.empty() || errno != EACCES) return file;
+  const Place link = Reach(path);
+  if (!link.folder) return {};
+  file.folder.reset(open(link.path.c_str(), O_PATH | O_CLOEXEC));
+  if (!file.folder) return {};
+  if (IsOpenToAll(file.folder, link.folder)) file.path = platform::PathOf(file.folder);
+  errno = EACCES;
+  return file;
+}
+
+void LocalDisk::ShowAsFileUnlessSafe(const std::string& link, _FS_FILE_V2& record) const {
+  const bool is_folder = record.attr & kAttrFolder;
+  if (is_folder ? !LeadsBack(link) && !IsAnothers(link) : !ReachFile(link).path.empty()) return;
+  record.attr = kAttrFile;
+  // An empty one would be copied without an error.
+  struct stat status;
+  record.size = lstat(link.c_str(), &status) == 0 ? status.st_size : 1;
 }
 
 AERROR LocalDisk::GetUserInfo(char* buf, int* len) {

@@ -46,8 +46,12 @@ class LocalDisk final : public Connector {
     std::string path;  // Empty when it can't be reached, with the reason in errno.
   };
   Place Reach(const std::string& path) const;
-  // As it is read: others may read what root serves, so that no link of theirs leads there.
+  // As it is read: through no link of another user's, as what is read here may be copied to where
+  // he can read it. A file that is open to all is reached through one, too.
   Place ReachToRead(const std::string& path) const;
+  Place ReachFile(const std::string& path) const;
+  // A link that can't be followed is shown as a file that can't be read, and can be deleted.
+  void ShowAsFileUnlessSafe(const std::string& link, _FS_FILE_V2& record) const;
   // The item itself, for platform::PathOf.
   platform::UniqueFd Find(const std::string& path) const;
 

@@ -47,7 +47,7 @@ AERROR CopyFromSource(ICacheIO& source, const std::shared_ptr<_FS_HANDLE>& handl
 AERROR LocalDisk::Read(const char* id, long long offset, long long length,
                        std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char**) {
   if (!id || !handle || !sink || offset < 0 || length < 0) return AERROR::INVALID_PARAMETER;
-  const Place item = ReachToRead(GetPath(id));
+  const Place item = ReachFile(GetPath(id));
   if (item.path.empty()) return LookUpError(errno);
   // Without O_NONBLOCK, opening a pipe would wait for its writer.
   const platform::UniqueFd file(open(item.path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));

@@ -162,20 +162,36 @@ TEST_F(LocalDisk, AnotherUsersLinkIsNoWayToOnesOwnFiles) {
   EXPECT_EQ(test::ReadFile(own / "thesis"), "precious");
 }
 
-TEST_F(LocalDisk, RootsFilesAreNotReadThroughAnotherUsersLink) {
+TEST_F(LocalDisk, AnotherUsersLinkLeadsOnlyToAFileThatIsOpenToAll) {
   const test::TempDir own;
-  test::WriteFile(own / "key", "secret");
-  Item file = c_.Put(root_, "key", "public");
-  const std::string link = dir_ / "key";
-  std::filesystem::remove(link);
-  std::filesystem::create_symlink(own / "key", link);
-  ASSERT_EQ(lchown(link.c_str(), kNobody, kNobody), 0);
-  std::string data;
-  EXPECT_EQ(c_.Read(file, 0, 6, &data), AERROR::ACCESS_DENIED);
-  EXPECT_EQ(c_.Child(root_, "key").size, static_cast<long long>((own / "key").size()));
+  Item file = c_.Put(root_, "link", "public");
+  const std::string link = dir_ / "link";
+  const struct {
+    std::string target;
+    mode_t folder, file;
+    bool is_open;
+  } cases[] = {{own / "f", 0755, 0644, true},
+               {own / "f", 0755, 0600, false},
+               {own / "f", 0700, 0644, false},
+               {dir_ / "beside", 0700, 0644, true},
+               {dir_ / "beside", 0700, 0640, false}};
+  for (const auto& [target, folder_mode, file_mode, is_open] : cases) {
+    SCOPED_TRACE(testing::Message()
+                 << target << std::oct << ' ' << folder_mode << ' ' << file_mode);
+    test::WriteFile(target, "secret");
+    ASSERT_EQ(chmod(target.c_str(), file_mode), 0);
+    ASSERT_EQ(chmod(own.path().c_str(), folder_mode), 0);
+    std::filesystem::remove(link);
+    std::filesystem::create_symlink(target, link);
+    ASSERT_EQ(lchown(link.c_str(), kNobody, kNobody), 0);
+    std::string data;
+    EXPECT_EQ(c_.Read(file, 0, 6, &data), is_open ? AERROR::SUCCESS : AERROR::ACCESS_DENIED);
+    EXPECT_EQ(data, is_open ? "secret" : "");
+    EXPECT_EQ(c_.Child(root_, "link").size, is_open ? 6 : static_cast<long long>(target.size()));
+  }
 }
 
-TEST_F(LocalDisk, NorAreRootsFoldersListed) {
+TEST_F(LocalDisk, NothingIsListedThroughAnotherUsersLink) {
   const test::TempDir own;
   Item folder = c_.MakeFolder(root_, "folder"), key = c_.Put(folder, "key", "public");
   test::WriteFile(own / "key", "secret");
