@@ -11,7 +11,7 @@
 
 namespace platform {
 
-// Empty for a link, and for another user's folder.
+// Empty for a link, for another user's folder, and where a disk is mounted.
 UniqueFd OpenOwnFolder(const std::string& path);
 // Takes one of root's, too.
 UniqueFd OpenOwnOrRootsFolder(const std::string& path);

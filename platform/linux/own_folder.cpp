@@ -9,27 +9,30 @@
 namespace platform {
 namespace {
 
-// Whether a new file of this user's, beside that of the path, is shown as root's. It must be on the
-// same disk: others may have mounted one of theirs at the path.
-bool IsOnDiskWithoutOwners(const std::string& path, dev_t disk) {
+// Whether a new file of this user's, beside that of the path, is shown as root's.
+bool IsOnDiskWithoutOwners(const std::string& path) {
   std::string trial = path.substr(0, path.rfind('/') + 1) + ".owner-XXXXXX";
   const UniqueFd file(mkostemp(trial.data(), O_CLOEXEC));
   if (!file) return false;
   unlink(trial.c_str());
   struct stat status;
-  return fstat(file.get(), &status) == 0 && status.st_uid == 0 && status.st_dev == disk;
+  return fstat(file.get(), &status) == 0 && status.st_uid == 0;
 }
 
-bool IsOwn(const std::string& path, const struct stat& status) {
-  return status.st_uid == geteuid() ||
-         (status.st_uid == 0 && IsOnDiskWithoutOwners(path, status.st_dev));
+// `item` is what the path leads to. Where another user may have mounted a disk of his own, that
+// shows whatever owners he likes.
+bool IsOwn(const std::string& path, const UniqueFd& item) {
+  struct statx status;
+  return statx(item.get(), "", AT_EMPTY_PATH, STATX_UID, &status) == 0 &&
+         !(status.stx_attributes & STATX_ATTR_MOUNT_ROOT) &&
+         (status.stx_uid == geteuid() || (status.stx_uid == 0 && IsOnDiskWithoutOwners(path)));
 }
 
 UniqueFd OpenFolder(const std::string& path, bool may_be_roots) {
   UniqueFd folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   struct stat status;
   if (!folder || fstat(folder.get(), &status) != 0) return {};
-  if ((may_be_roots && status.st_uid == 0) || IsOwn(path, status)) return folder;
+  if ((may_be_roots && status.st_uid == 0) || IsOwn(path, folder)) return folder;
   errno = EACCES;
   return {};
 }
@@ -74,8 +77,9 @@ std::string PathOf(const UniqueFd& folder) {
 }
 
 bool IsOwnFile(const std::string& path) {
+  const UniqueFd file(open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
   struct stat status;
-  return lstat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) && IsOwn(path, status);
+  return file && fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode) && IsOwn(path, file);
 }
 
 }  // namespace platform

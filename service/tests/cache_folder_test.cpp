@@ -124,6 +124,7 @@ TEST_F(CacheFolders, NothingThatAnotherUserHasPutThereIsTouchedOrFollowed) {
       "mkdir Work; touch Work/.tessara-cache; ln -s ../Documents Work/unsent; chown -R nobody Work",
       "mkdir Work; ln -s ../Documents/thesis Work/.tessara-cache",
       "mkdir Work; touch Work/.tessara-cache; ln -s ../Documents Work/unsent",
+      "mkdir Work; touch Documents/.tessara-cache; mount --bind Documents Work",
       "mkdir Other; mkfifo Other/.tessara-cache; chown -R nobody Other; ln -s Other Work",
   };
   for (const char* attack : cases) {
@@ -136,7 +137,7 @@ TEST_F(CacheFolders, NothingThatAnotherUserHasPutThereIsTouchedOrFollowed) {
       EXPECT_THAT(rescued_, ElementsAre("Work.tscache"));
       EXPECT_EQ(test::ReadFile(root_ / "Documents/thesis"), "mine");
       rescued_.clear();
-      test::Shell("cd " + root_.path() + "; rm -r *");
+      test::Shell("cd " + root_.path() + "; umount -q Work || true; rm -r *");
     }
   }
   g_user = 0;
