@@ -23,8 +23,7 @@ std::string ProcessName(pid_t pid);
 // characters.
 std::string CommandName(pid_t pid);
 
-// When the process or thread was started, in clock ticks since the boot. That also tells it from
-// another that is given its number later. Empty when there is none.
+// Tells one process from another that is given its number later. Empty when there is none.
 std::string ProcessStart(pid_t pid);
 
 // False for one that has ended, also while nobody has collected it.

@@ -12,7 +12,6 @@
 #include <string>
 #include <vector>
 
-#include "platform/clock.h"
 #include "platform/unique_fd.h"
 
 namespace platform::tsfuse {
@@ -131,14 +130,6 @@ std::string LibraryVersion();
 
 // The lower-cased name of the program whose request this thread serves.
 const std::string& RequestingProcess();
-
-// Since when that program may want what it asks for: the kernel may have let others go first.
-struct RequestTimes {
-  TimePoint crowd_since = Now();  // From then on programs were served without a break.
-  // A moment before it has asked for this: what has come to be known since, it can't mean.
-  TimePoint asked_after = Now();
-};
-RequestTimes TimesOfRequest();  // Now, on other threads.
 
 // Whether that program is being ended, or the volume has gone; false on other threads. Once this
 // was true, a failure of the request reaches the program as EINTR.

@@ -4,14 +4,13 @@
 
 #include "common/aerror.h"
 
-// While a program changes a folder, or looks for a name in it, the kernel lets nobody else do so,
-// though most of what they want may be known here. So while this lives, its thread counts as
-// interrupted once it waits and `is_vain` says that the server is silent. What needs no wait is
-// still done.
+// While a program changes a folder, or looks for a name in it, the kernel lets nobody else do so.
+// Those behind it get their turn when a silent server is back, and would go over what others have
+// saved meanwhile. So while this lives, its thread counts as interrupted once it waits and
+// `is_vain` says that the server is silent. What needs no wait is still done.
 class FolderRequest {
  public:
-  // `is_vain` is called under any lock, and a last time at the end.
-  explicit FolderRequest(std::function<bool()> is_vain);
+  explicit FolderRequest(std::function<bool()> is_vain);  // Called under any lock.
   FolderRequest(const FolderRequest&) = delete;
   FolderRequest& operator=(const FolderRequest&) = delete;
   ~FolderRequest();
@@ -24,7 +23,4 @@ class FolderRequest {
   // Before anything is changed on the server: false when that is silent. What has been sent can't
   // be called back, so from then on its end is waited for. Always true on other threads.
   [[nodiscard]] static bool BeginSending();
-
- private:
-  const std::function<bool()> is_vain_;
 };

@@ -11,7 +11,6 @@
 #include "filesystem/base/office_rules.h"
 #include "filesystem/engine/file_system.h"
 #include "filesystem/engine/operation_log.h"
-#include "filesystem/item/open_lookup.h"
 #include "filesystem/serverops/outages.h"
 #include "filesystem/tree/file.h"
 
@@ -29,12 +28,8 @@ bool FileSystem::IsSilent() { return WatchForSilence({})(); }
 
 std::function<bool()> FileSystem::WatchForSilence(
     std::chrono::steady_clock::time_point since) const {
-  using Clock = std::chrono::steady_clock;
   return [protocols = GetProtocols(), since] {
-    const bool is_long =
-        since != Clock::time_point() && Clock::now() - since >= OpenLookup::kPatience;
     return !protocols->empty() && std::ranges::all_of(*protocols, [&](const _FS_PROTOCOL& one) {
-      if (is_long) NoteLongWait(*one.connector);
       AskWhetherThere(
           one.connector, [root = one.root] { return root->ItemToAskFor(); }, since);
       return ::IsSilent(*one.connector);

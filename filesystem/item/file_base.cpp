@@ -123,16 +123,6 @@ bool FileBase::MayHaveMissedSave() const {
   return protocol && MayHaveMissedOthersWork(*protocol, told);
 }
 
-void FileBase::NoteMissedSave() {
-  std::lock_guard lock(update_lock_);
-  missed_save_told_at_ = platform::Now();
-}
-
-platform::TimePoint FileBase::MissedSaveToldAt() const {
-  std::lock_guard lock(update_lock_);
-  return missed_save_told_at_;
-}
-
 bool FileBase::IsRecordOld() {
   const std::chrono::milliseconds limit(GetConfig().fileinfo_interval);
   return LastUpdateTime() < platform::Now() - limit || ReadData(&KnownVersion::IsTimeRounded);
@@ -218,7 +208,6 @@ FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed, bool is_listed)
   merge.changed = known.DiffersFrom(listed);
   if (merge.changed) ++merges_;
   merge.other_version = known.IsOther(listed) || known.size != listed.size;
-  if (merge.other_version && !is_folder_ && MayHaveMissedSave()) NoteMissedSave();
   if (merge.changed && !is_folder_) {
     merge.remote_content = !IsModified();
     if (merge.remote_content)

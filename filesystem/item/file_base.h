@@ -61,10 +61,6 @@ class FileBase : public INotifier, public FileSystemOperation {
   // Whether the server was out of reach since then, so that somebody may have saved the file
   // unseen.
   bool MayHaveMissedSave() const;
-  // When such a save was first told of here: as another version, or (as the tree notes) under a
-  // name that had been free. Who had asked for a change of the file before can't mean that.
-  void NoteMissedSave();
-  platform::TimePoint MissedSaveToldAt() const;
   // Whether it is older than `fetch_file_info`, or has only a listing's rounded time.
   bool IsRecordOld();
   // The server has another version than the record tells of: whoever needs the file asks.
@@ -171,7 +167,6 @@ class FileBase : public INotifier, public FileSystemOperation {
   platform::TimePoint updated_at_;
   platform::TimePoint changed_at_;
   platform::TimePoint own_change_at_ = platform::TimePoint::min();
-  platform::TimePoint missed_save_told_at_ = platform::TimePoint::min();
 };
 
 // Has `hook` told, outside all locks, of each file whose content has changed on the server; the

@@ -61,11 +61,10 @@ class FileOperation : public FileUpload {
   // After it, where the file has changes that are still to go up: another time than the one that
   // the move gave it is then a colleague's save.
   void LearnTimeAfterMove();
-  // Before the file is deleted or replaced: what the program has read must be what goes, and what
-  // was known here when it asked. ALREADY_EXISTS for what somebody has saved during an outage, and
-  // was told of only later (the program may have waited in the kernel). The same until somebody
-  // opens the file, when a newer version has come since the reader of that name has done so, or
-  // anybody without the server's answer; or when a delete has spared what is there.
+  // Before the file is deleted or replaced by a program that may have read it: what it has read
+  // must be what goes. ALREADY_EXISTS until somebody opens the file, when a newer version has come
+  // since the reader of that name has done so, or anybody without the server's answer; or when a
+  // delete has spared what is there.
   AERROR CheckVersionRead(std::string* message, const std::string& reader = {});
   // Another number, never 0, for each version that somebody else has saved. Before a program
   // replaces or deletes the file: what goes must be what the drive has shown.
@@ -225,7 +224,6 @@ class FileOperation : public FileUpload {
                         const std::function<bool()>& give_up) override;
   AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) override;
   bool HoldsUnconfirmedBytes();
-  bool IsNewToProgram() const;
   void ConfirmCachedVersion(std::chrono::milliseconds max_age = {});
   void ConfirmWholeRead(ICacheObj* object, bool is_last_chance);
   void NoteOpened(const std::string& reader, bool confirmed);

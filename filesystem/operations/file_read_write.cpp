@@ -194,7 +194,6 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size) {
     const bool evicted =
         object && HasServerId() && object->FillUpTo(size, nullptr, {}) != AERROR::SUCCESS;
     if (evicted) return AERROR::FILE_WRITE_FAILED;
-    if (size < Size() && IsNewToProgram()) return AERROR::ALREADY_EXISTS;
     unsent().RecordBeforeCut(size);
     return TruncateCache(size);
   });

@@ -4,7 +4,6 @@
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/item/open_lookup.h"
 #include "filesystem/operations/file_operation.h"
-#include "platform/tsfuse.h"
 
 using std::chrono::milliseconds;
 
@@ -214,24 +213,8 @@ std::function<void()> FileOperation::ReplaceContent(bool is_same_version) {
   return FileUpload::ReplaceContent(is_same_version);
 }
 
-// To that of the running request: what is there came to be known only after it had asked, while
-// those are being served who have waited in an outage. For who comes later that is old.
-bool FileOperation::IsNewToProgram() const {
-  const platform::TimePoint told = MissedSaveToldAt();
-  if (told == platform::TimePoint::min()) return false;
-  const platform::tsfuse::RequestTimes times = platform::tsfuse::TimesOfRequest();
-  const auto protocol = GetProtocol();
-  return told > times.asked_after && protocol && HasMetOutageSince(*protocol, times.crowd_since);
-}
-
 // `mv` to another disk reads a file and then deletes it.
 AERROR FileOperation::CheckVersionRead(std::string* message, const std::string& reader) {
-  const bool has_read_it =
-      use_.Find() && use().opened_at.load() > MissedSaveToldAt() && HasRead(reader);
-  if (!has_read_it && IsNewToProgram()) {
-    *message = "Somebody else has saved this file meanwhile.";
-    return AERROR::ALREADY_EXISTS;
-  }
   const auto is_newer = [&] {
     if (!use_.Find()) return false;
     std::lock_guard lock(use().change_lock);  // A look-up's answer may be half taken.

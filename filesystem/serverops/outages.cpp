@@ -20,24 +20,17 @@ constexpr std::chrono::seconds kLongWait{10};
 // is given 15 s by its connector.
 constexpr std::chrono::seconds kLongestAnswer{18};
 constexpr std::chrono::seconds kShortWait{1};
-// A look that takes longer meets an outage.
-constexpr std::chrono::seconds kUsualAnswer{2};
 
 struct Outage {
   using Clock = std::chrono::steady_clock;  // A sleep of the machine is no long wait.
 
   bool is_over = true;
   platform::TimePoint end{};
-  platform::TimePoint met_at = platform::TimePoint::min();  // Last.
   platform::TimePoint silent_at = platform::TimePoint::min();
   Clock::time_point heard_at, silent_until;
   Clock::time_point asked_at;  // By AskWhetherThere.
   bool is_asked = false;       // It has no answer yet.
 
-  void Begin() {
-    is_over = false;
-    met_at = platform::Now();
-  }
   bool HasNoAnswerFor(std::chrono::seconds time) const {
     return is_asked && std::max(asked_at, heard_at) < Clock::now() - time;
   }
@@ -80,7 +73,7 @@ void NoteOutcome(const IProtocol_V2& server, AERROR result) {
     outage.silent_until = {};
   }
   if (MayBeOutage(result)) {
-    outage.Begin();
+    outage.is_over = false;
   } else if (has_answered && !std::exchange(outage.is_over, true)) {
     outage.end = platform::Now();
   }
@@ -92,15 +85,10 @@ void NoteLook(const IProtocol_V2& server, AERROR result, std::chrono::nanosecond
   const auto now = Outage::Clock::now();
   std::lock_guard lock(g_lock);
   Outage& outage = g_outages[&server];  // Also while only the sign-in is refused.
-  outage.Begin();
+  outage.is_over = false;
   outage.silent_at = platform::Now();
   // It may be only this file that makes the server hang.
   if (lasted >= kLongWait && outage.heard_at < now - lasted) outage.silent_until = now + lasted;
-}
-
-void NoteLongWait(const IProtocol_V2& server) {
-  std::lock_guard lock(g_lock);
-  g_outages[&server].Begin();
 }
 
 void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server,
@@ -135,13 +123,10 @@ bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
 bool IsSilent(IProtocol_V2& server) {
   const bool is_busy = server.GetFeature() & kFeatureLineMoves;
   std::lock_guard lock(g_lock);
-  const auto found = g_outages.find(&server);
-  if (found == g_outages.end()) return false;
-  Outage& outage = found->second;
-  if (!is_busy && outage.HasNoAnswerFor(kUsualAnswer)) outage.Begin();
+  const auto outage = g_outages.find(&server);
   // One that only ever answers "busy" keeps programs from a folder no less than a silent one.
-  return Outage::Clock::now() < outage.silent_until ||
-         (!is_busy && outage.HasNoAnswerFor(kLongestAnswer));
+  return outage != g_outages.end() && (Outage::Clock::now() < outage->second.silent_until ||
+                                       (!is_busy && outage->second.HasNoAnswerFor(kLongestAnswer)));
 }
 
 bool MayBeSilent(const IProtocol_V2& server) {
@@ -155,12 +140,6 @@ bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since) {
   std::lock_guard lock(g_lock);
   const auto outage = g_outages.find(&server);
   return outage != g_outages.end() && (!outage->second.is_over || outage->second.end >= since.time);
-}
-
-bool HasMetOutageSince(const IProtocol_V2& server, platform::TimePoint time) {
-  std::lock_guard lock(g_lock);
-  const auto outage = g_outages.find(&server);
-  return outage != g_outages.end() && outage->second.met_at >= time;
 }
 
 void ForgetOutages(const IProtocol_V2& server) {

@@ -33,9 +33,6 @@ bool IsNoWord(AERROR result);
 void NoteOutcome(const IProtocol_V2& server, AERROR result);
 // The same for a look, which any server that is there answers. Each one is noted (RefreshItem).
 void NoteLook(const IProtocol_V2& server, AERROR result, std::chrono::nanoseconds lasted);
-// A program has kept others from a folder for long. The answer may have come in the end, as from a
-// server that was frozen.
-void NoteLongWait(const IProtocol_V2& server);
 // For who waits for the server: looks at the item that `choose` gives, in the background, if
 // nothing has been heard for a second. It may be only one file that makes the server hang.
 void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server,
@@ -49,9 +46,7 @@ bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time);
 bool IsSilent(IProtocol_V2& server);
 // The same after a second without an answer: programs are being shown what is known here.
 bool MayBeSilent(const IProtocol_V2& server);
-// An outage lasts from the first failure, or long wait, until the server has answered again.
+// An outage lasts from the first failure until the server has answered again.
 bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since);
-// Whether anything has failed in one since then. Its end shows only when somebody asks.
-bool HasMetOutageSince(const IProtocol_V2& server, platform::TimePoint time);
 // A new connector may have the address of one that is gone.
 void ForgetOutages(const IProtocol_V2& server);

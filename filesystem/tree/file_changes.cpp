@@ -141,7 +141,6 @@ std::shared_ptr<File> File::AddFromNotice(const _FS_FILE_V2& item) {
   // Our own delete may have taken the name since the notice was looked at.
   const bool vacated = !holder && listing().WasVacated(item.name);
   const auto child = holder || vacated ? nullptr : AddChild(&item);
-  if (child && listing().MayHaveMissedSave()) child->NoteMissedSave();
   lock.unlock();
   if (vacated) AskServerInstead();
   if (child) {

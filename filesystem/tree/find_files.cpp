@@ -209,7 +209,6 @@ void FindFiles::ReconcileLocked(Changes& changes) {
   for (const auto& [key, child] : children) MatchLocked(key, child, changes);
   SuspectLookalikesLocked(changes);
   // Each record is let go at once: a large folder is not held in memory twice.
-  const bool may_be_news = folder_->listing().MayHaveMissedSave();
   while (!records_.empty()) {
     const auto entry = records_.extract(records_.begin());
     const _FS_FILE_V2& record = entry.mapped();
@@ -217,8 +216,7 @@ void FindFiles::ReconcileLocked(Changes& changes) {
       MissRemoteChange();
       continue;
     }
-    const std::shared_ptr<File> child = AddLocked(entry.key(), record, changes);
-    if (may_be_news) child->NoteMissedSave();
+    AddLocked(entry.key(), record, changes);
   }
 }
 

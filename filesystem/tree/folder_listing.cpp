@@ -7,7 +7,6 @@
 #include "common/protocol_call.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/base/interruptible_wait.h"
-#include "filesystem/serverops/outages.h"
 #include "filesystem/tree/file.h"
 #include "filesystem/tree/find_files.h"
 #include "filesystem/tree/tree_context.h"
@@ -70,7 +69,6 @@ void FolderListing::End(AERROR result) {
     time_ = job->answered_at();
     slept_before_ = job->slept_before();
     failed_ = result != AERROR::SUCCESS;
-    if (!failed_) known_at_ = job->asked_at();
     slow_ = !failed_ && platform::Now() - job->asked_at() >= kRelistPatience;
     if (!failed_ || only_here) listed_ = true;
     seen_ |= listed_ && (job->awaited || job->reason == Reason::kWanted);
@@ -151,15 +149,6 @@ bool FolderListing::AwaitIfDue() {
   return due && folder_.tree().vain_waits < kMaxVainWaits && AwaitRunning(lock);
 }
 
-bool FolderListing::MayHaveMissedSave() {
-  std::unique_lock lock(lock_);
-  const platform::TimePoint known_at = known_at_;
-  lock.unlock();
-  const auto protocol = folder_.GetProtocol();
-  return known_at != platform::TimePoint() && protocol &&
-         MayHaveMissedOthersWork(*protocol, {.time = known_at});
-}
-
 platform::TimePoint FolderListing::NextDue() {
   const milliseconds max_age = MaxAge();
   std::lock_guard lock(lock_);
@@ -225,7 +214,7 @@ void FolderListing::RelistIfOwed() {
 void FolderListing::MarkNewAndEmpty() {
   std::lock_guard lock(lock_);
   listed_ = seen_ = true;
-  time_ = known_at_ = platform::Now();
+  time_ = platform::Now();
   slept_before_ = platform::TotalSleep();
 }
 

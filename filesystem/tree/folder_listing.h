@@ -38,8 +38,6 @@ class FolderListing {
   // For a program that reads the folder, misses a name in it or asks for a file's time: when the
   // last listing is too old or has failed, gives the next a moment to end. True when it has.
   bool AwaitIfDue();
-  // Whether a name that was free may have been taken while the server was out of reach.
-  bool MayHaveMissedSave();
   // When programs next have the folder listed. In the past while that is overdue.
   platform::TimePoint NextDue();
   // Before a name is taken to be free: gives a listing that is under way a moment to end.
@@ -120,7 +118,6 @@ class FolderListing {
   std::unordered_set<std::string> not_vacated_;         // By those that have failed.
 
   platform::TimePoint time_;                 // When the server answered the last listing.
-  platform::TimePoint known_at_;             // When it was asked for the last that succeeded.
   std::chrono::nanoseconds slept_before_{};  // The machine, until it was asked.
   bool listed_ = false;                      // The children are complete.
   bool seen_ = false;                        // Programs may remember what was there, or missing.

@@ -48,33 +48,6 @@ TEST_P(FrozenServer, AWalkDoesNotWaitForEachFolder) {
   EXPECT_EQ(Sh("timeout 30 find ."), all);
 }
 
-// They have asked for it before, but the kernel looks the names up only when their turn has come.
-TEST_P(FrozenServer, WhatOthersSaveMeanwhileIsSparedByAllProgramsThatHaveWaited) {
-  const std::vector<std::string> names = {"deleted", "too", "replaced", "free", "emptied"};
-  for (const char* name : {"deleted", "too", "replaced", "new1", "new2"})
-    server->Put(std::string("docs/") + name, "new");
-  Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=1000"});
-  Sh("ls docs");
-  const std::string programs =
-      "rm deleted too & echo mine > emptied & mv -f new1 replaced & mv -f new2 free & wait";
-  server->Hold(Op::kAny);
-  auto done =
-      std::async([&] { return Sh("cd docs; mkdir made & sleep 0.5; { " + programs + "; } 2>&1"); });
-  std::this_thread::sleep_for(6s);
-  for (const std::string& name : names) server->Put("docs/" + name, "a colleague's");
-  server->Heal();
-  EXPECT_THAT(done.get(), testing::HasSubstr("File exists"));
-  ASSERT_TRUE(drive.Settle());
-  for (const std::string& name : names)
-    EXPECT_EQ(server->ContentOf("docs/" + name), "a colleague's") << name;
-
-  Sh("cd docs; ls; " + programs);
-  ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->ContentOf("docs/deleted"), std::nullopt) << "now it is known";
-  EXPECT_EQ(server->ContentOf("docs/emptied"), "mine\n");
-  for (const char* name : {"docs/replaced", "docs/free"}) EXPECT_EQ(server->ContentOf(name), "new");
-}
-
 TEST_P(FrozenServer, WhatOthersHaveSavedMeanwhileIsForLaterProgramsToChange) {
   for (const char* name : {"deleted", "replaced", "emptied", "new"}) server->Put(name, "old");
   Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=1000"});

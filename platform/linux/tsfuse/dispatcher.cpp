@@ -14,7 +14,7 @@ constexpr InodeId kOtherSpelling = 1ULL << 62;
 template <auto Member, Request::Kind kKind, class... Arguments>
 void Handler(fuse_req_t handle, Arguments... arguments) {
   auto* dispatcher = static_cast<Dispatcher*>(fuse_req_userdata(handle));
-  Request request(handle, kKind, dispatcher->volume_gone(), dispatcher->waiting_times());
+  Request request(handle, kKind, dispatcher->volume_gone());
   (dispatcher->*Member)(request, arguments...);
 }
 
@@ -28,9 +28,9 @@ time_t TimeToSet(int which, int given_bit, int now_bit, time_t given) {
 
 const fuse_lowlevel_ops& Dispatcher::Handlers() {
   static const fuse_lowlevel_ops kHandlers = {
-      .lookup = Handler<&Dispatcher::Lookup, Request::kLooks>,
+      .lookup = Handler<&Dispatcher::Lookup, Request::kInspects>,
       .forget = Handler<&Dispatcher::Forget, Request::kInspects>,
-      .getattr = Handler<&Dispatcher::GetAttr, Request::kLooks>,
+      .getattr = Handler<&Dispatcher::GetAttr, Request::kInspects>,
       .setattr = Handler<&Dispatcher::SetAttr, Request::kChanges>,
       .mknod = Handler<&Dispatcher::MakeNode, Request::kChanges>,
       .mkdir = Handler<&Dispatcher::MakeDir, Request::kChanges>,
@@ -45,7 +45,7 @@ const fuse_lowlevel_ops& Dispatcher::Handlers() {
       .release = Handler<&Dispatcher::Release, Request::kInspects>,
       .fsync = Handler<&Dispatcher::Sync, Request::kInspects>,
       .opendir = Handler<&Dispatcher::OpenDir, Request::kInspects>,
-      .readdir = Handler<&Dispatcher::ReadDir, Request::kLooks>,
+      .readdir = Handler<&Dispatcher::ReadDir, Request::kInspects>,
       .releasedir = Handler<&Dispatcher::ReleaseDir, Request::kInspects>,
       .statfs = Handler<&Dispatcher::StatFs, Request::kInspects>,
       .create = Handler<&Dispatcher::Create, Request::kChanges>,

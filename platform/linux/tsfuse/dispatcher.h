@@ -35,7 +35,6 @@ class Dispatcher {
   // From now on every request counts as interrupted.
   void SetVolumeGone() { volume_gone_ = true; }
   const std::atomic<bool>& volume_gone() const { return volume_gone_; }
-  WaitingTimes& waiting_times() { return waiting_times_; }
 
  private:
   // Names and attributes (dispatcher.cpp).
@@ -110,7 +109,6 @@ class Dispatcher {
   std::atomic<uint64_t> last_open_folder_ = 0;
   MovedFolders moved_folders_;
   ShownNames shown_names_;
-  WaitingTimes waiting_times_;
 };
 
 template <class Call>

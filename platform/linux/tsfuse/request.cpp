@@ -55,21 +55,12 @@ bool IsBeingEnded(pid_t thread) {
   return pending & ~blocked & kEnding;  // A blocked one waits until the program's work is done.
 }
 
-Request::Request(fuse_req_t handle, Kind kind, const std::atomic<bool>& volume_gone,
-                 WaitingTimes& waiting_times)
-    : handle_(handle),
-      kind_(kind),
-      volume_gone_(volume_gone),
-      waiting_times_(waiting_times),
-      thread_(fuse_req_ctx(handle)->pid) {
+Request::Request(fuse_req_t handle, Kind kind, const std::atomic<bool>& volume_gone)
+    : handle_(handle), kind_(kind), volume_gone_(volume_gone) {
   t_current = this;
-  if (HasTurn()) waiting_times_.BeginTurn();
 }
 
-Request::~Request() {
-  t_current = nullptr;
-  if (HasTurn()) waiting_times_.EndTurn();
-}
+Request::~Request() { t_current = nullptr; }
 
 Request* Request::Current() { return t_current; }
 
@@ -102,8 +93,6 @@ const std::string& RequestingProcess() {
   static const std::string kNobody;
   return t_current ? t_current->Process() : kNobody;
 }
-
-RequestTimes TimesOfRequest() { return t_current ? t_current->Times() : RequestTimes(); }
 
 bool RequestInterrupted() { return t_current && t_current->Interrupted(); }
 

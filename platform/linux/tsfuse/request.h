@@ -5,7 +5,6 @@
 #include <string>
 
 #include "platform/linux/tsfuse/libfuse.h"
-#include "platform/linux/tsfuse/waiting_times.h"
 
 namespace platform::tsfuse {
 
@@ -13,16 +12,14 @@ namespace platform::tsfuse {
 class Request {
  public:
   enum Kind {
-    kLooks,     // For names and attributes.
-    kInspects,  // These two come by the thousand, and little depends on who asks.
+    kInspects,  // These come by the thousand, and little depends on who asks.
     kOpens,
     kWrites,  // The kernel knows what this and the next one change, and needs no notice.
     kChanges,
     kCloses,  // Often in the midst of an exec, which keeps its program's name locked until it ends.
   };
 
-  Request(fuse_req_t handle, Kind kind, const std::atomic<bool>& volume_gone,
-          WaitingTimes& waiting_times);
+  Request(fuse_req_t handle, Kind kind, const std::atomic<bool>& volume_gone);
   Request(const Request&) = delete;
   Request& operator=(const Request&) = delete;
   ~Request();
@@ -33,19 +30,14 @@ class Request {
   bool KernelKnowsTheChange() const { return kind_ == kWrites || kind_ == kChanges; }
   const std::string& Process();
   bool Interrupted();
-  RequestTimes Times() const { return waiting_times_.TimesOf(thread_); }
 
   // Answers with `result`, which is 0 or a negative errno.
   void Finish(int result);
 
  private:
-  bool HasTurn() const { return kind_ == kLooks || kind_ == kOpens || kind_ == kChanges; }
-
   const fuse_req_t handle_;
   const Kind kind_;
   const std::atomic<bool>& volume_gone_;
-  WaitingTimes& waiting_times_;
-  const pid_t thread_;
   bool interrupted_ = false;
   bool process_known_ = false;
 };
