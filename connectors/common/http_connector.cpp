@@ -28,17 +28,16 @@ AERROR HttpConnector::Run(ExponentialBackoff& policy, const char* name,
                           const RequestBuilder& builder, const StatusHandlers& class_handlers,
                           StatusHandlers exact_handlers, TransportErrors transport_errors,
                           _CURLRTN* copy) {
-  if (const AERROR result = BeforeQuery()) return result;
   AddCommonHandlers(exact_handlers);
   transport_errors.emplace(CURLE_OPERATION_TIMEDOUT, AERROR::TIMEDOUT);
   if (verbose_) BindQueryLogger(body_log_);
   policy.GiveUpWhen([this] { return unmounting(); });
-  std::optional<Refused> refusal;  // by the last answer
-  bool is_withheld = false;
+  std::optional<Refused> refusal;     // by the last answer
+  AERROR withheld = AERROR::SUCCESS;  // why the last attempt was not made
   const auto prepared = [&](CURLImpl& curl) {
     refusal.reset();
-    is_withheld = sign_in_refused();
-    if (is_withheld) throw AERROR::AUTH_FAILED;
+    withheld = sign_in_refused() ? AERROR::AUTH_FAILED : BeforeAttempt();
+    if (withheld != AERROR::SUCCESS) throw withheld;
     PrepareRequest(curl);
     _CURLRTN answer = builder(curl);
     if (refusals()) refusal = Translate(*refusals(), name, answer);
@@ -46,7 +45,7 @@ AERROR HttpConnector::Run(ExponentialBackoff& policy, const char* name,
   };
   const AERROR result = RunQuery(pool_, policy, name, prepared, class_handlers, exact_handlers,
                                  transport_errors, copy);
-  if (is_withheld) return AERROR::AUTH_FAILED;
+  if (withheld != AERROR::SUCCESS) return withheld;
   const bool is_vague = result == AERROR::FAILED || result == AERROR::CAN_NOT_MAKE;
   return is_vague && refusal ? ResultOf(*refusal) : result;
 }

@@ -46,8 +46,9 @@ class HttpConnector : public Connector {
   // the connector's requests are BusyBackoff.
   virtual const RefusalTable* refusals() const { return nullptr; }
 
-  // Called ahead of each query, which anything but SUCCESS ends.
-  virtual AERROR BeforeQuery() { return AERROR::SUCCESS; }
+  // Called ahead of each attempt at a request. Anything but SUCCESS ends the query, and is its
+  // result.
+  virtual AERROR BeforeAttempt() { return AERROR::SUCCESS; }
 
   // What every request of the connector gets.
   virtual void PrepareRequest(CURLImpl& /*curl*/) {}

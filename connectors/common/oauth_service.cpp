@@ -62,22 +62,26 @@ void OAuthService::StoreAccountId() {
   }
 }
 
-AERROR OAuthService::BeforeQuery() {
+AERROR OAuthService::BeforeAttempt() {
   std::unique_lock lock(owner_mutex_);
-  if (unconfirmed_tokens_ == 0 || confirming_ == std::this_thread::get_id()) return AERROR::SUCCESS;
-  if (confirming_ != std::thread::id()) {
-    owner_known_.wait(lock, [this] { return confirming_ == std::thread::id(); });
-    return last_confirmation_;
+  AERROR result = AERROR::SUCCESS;
+  while (result == AERROR::SUCCESS && unconfirmed_tokens_ > 0 &&
+         confirming_ != std::this_thread::get_id()) {
+    if (confirming_ != std::thread::id()) {
+      owner_known_.wait(lock, [this] { return confirming_ == std::thread::id(); });
+      result = last_confirmation_;
+      continue;
+    }
+    const int tokens = unconfirmed_tokens_;
+    confirming_ = std::this_thread::get_id();
+    lock.unlock();
+    result = ConfirmAccount();
+    lock.lock();
+    confirming_ = std::thread::id();
+    last_confirmation_ = result;
+    if (result == AERROR::SUCCESS && tokens == unconfirmed_tokens_) unconfirmed_tokens_ = 0;
+    owner_known_.notify_all();
   }
-  const int tokens = unconfirmed_tokens_;
-  confirming_ = std::this_thread::get_id();
-  lock.unlock();
-  const AERROR result = ConfirmAccount();
-  lock.lock();
-  confirming_ = std::thread::id();
-  last_confirmation_ = result;
-  if (result == AERROR::SUCCESS && tokens == unconfirmed_tokens_) unconfirmed_tokens_ = 0;
-  owner_known_.notify_all();
   return result;
 }
 

@@ -81,7 +81,7 @@ class OAuthService : public HttpConnector {
   virtual AERROR OnUnauthorized(const _CURLRTN& answer);
 
   // An override calls these too.
-  AERROR BeforeQuery() override;
+  AERROR BeforeAttempt() override;
   void PrepareRequest(CURLImpl& curl) override;
   void AddCommonHandlers(StatusHandlers& exact_handlers) override;
 

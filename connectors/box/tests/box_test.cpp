@@ -110,12 +110,20 @@ TEST_F(BoxTest, ARunningDriveTakesNoOtherAccount) {
     drive()->SetOpt("access_token", old_token.c_str());
     drive()->SetOpt("refresh_token", service().refresh_token().c_str());
   };
+  const auto expect_refusal = [&] {
+    for (int tries = 0; tries < 2; ++tries) {
+      EXPECT_EQ(drive().Upload(root_, &file, "second"), AERROR::AUTH_FAILED);
+    }
+    EXPECT_EQ(tree().ContentOf("f"), "first");
+    EXPECT_TRUE(drive()->GetFeature() & kFeatureSignInRefused);
+  };
   sign_in("8");
-  for (int tries = 0; tries < 2; ++tries) {
-    EXPECT_EQ(drive().Upload(root_, &file, "second"), AERROR::AUTH_FAILED);
-  }
-  EXPECT_EQ(tree().ContentOf("f"), "first");
-  EXPECT_TRUE(drive()->GetFeature() & kFeatureSignInRefused);
+  expect_refusal();
+  sign_in("7");
+  Fault busy = Fault::Status(429);
+  busy.before = [&](fake::Request&) { sign_in("8"); };  // while the upload waits
+  service().Script({"POST", "/content"}, busy);
+  expect_refusal();
 
   service().ExpireToken();  // The host's word may be hours old.
   sign_in("7");
