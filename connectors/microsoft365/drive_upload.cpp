@@ -118,8 +118,8 @@ AERROR DriveApi::UploadSimpleItem(const Target& target, const UploadSession& ses
   return Query("UploadSimpleItem", send, stored, Refusals(target.must_be_new()));
 }
 
-// Personal accounts know files only by name here, and refuse the id. That of somebody else's file
-// may lie in a folder that isn't shared, so the id comes first.
+// Personal accounts know files only by name here, and refuse the id. Somebody else's file may lie
+// in a folder that isn't shared, so the id comes first. SHARING_VIOLATION where neither will do.
 AERROR DriveApi::OpenSession(const Target& target, const UploadSession& session,
                              std::string& upload_url) {
   std::string file = target.url;
@@ -141,13 +141,18 @@ AERROR DriveApi::OpenSession(const Target& target, const UploadSession& session,
 
   const std::string item_url = target.url.substr(0, target.url.rfind('/'));
   const auto name_it = [&](const JsonObject& item) {
-    const std::string folder = item.GetObject("parentReference/id"), name = item.GetObject("name");
+    const std::string folder = item.TextAt("parentReference/id"), name = item.GetObject("name");
+    if (folder.empty()) return AERROR::SHARING_VIOLATION;
     file =
         item_url.substr(0, item_url.rfind('/') + 1) + folder + ":/" + CURLImpl::Escape(name) + ":/";
+    return AERROR::SUCCESS;
   };
   const AERROR named = GetJson("UploadLargeItem", item_url, name_it);
-  refusals.erase(http::kBadRequest);
-  return named == AERROR::SUCCESS ? Query("UploadLargeItem", open, OnJson(read), refusals) : named;
+  if (named != AERROR::SUCCESS) return named;
+  for (const int status : {http::kBadRequest, http::kForbidden, http::kNotFound}) {
+    refusals.insert_or_assign(status, AERROR::SHARING_VIOLATION);  // the folder isn't shared
+  }
+  return Query("UploadLargeItem", open, OnJson(read), refusals);
 }
 
 AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& session,
@@ -244,6 +249,7 @@ void DriveApi::CancelBrokenSession(const std::string& url) {
   if (broken == broken_sessions_.end()) return;
   const std::string upload_url = broken->second;
   lock.unlock();
+  const ExplainRefusals quiet(nullptr);  // The user must know why the upload has failed.
   const auto ask = [&](CURLImpl& curl) {
     curl.SetAbort({});  // also while the drive is being released
     curl.SetOperationTimeout(kCancelTimeoutSeconds);

@@ -14,6 +14,11 @@ using testing::Not;
 
 constexpr char kColleague[] = "b!colleague";
 
+Fault Refusal(int status, const char* code, const char* message) {
+  const fake::Value error = fake::Object({{"code", code}, {"message", message}});
+  return Fault::Answer(fake::Response::Json(fake::Object({{"error", error}}), status));
+}
+
 using OneDriveTest = test::GraphTest<test::OneDriveStorage>;
 using OneDriveBusinessTest = test::GraphTest<test::OneDriveBusinessStorage>;
 
@@ -282,6 +287,36 @@ TEST_F(OneDriveTest, ALargeFileIsReplacedUnderTheNameThatItHasByNow) {
   EXPECT_TRUE(tree().ContentOf("renamed elsewhere") == content);
 }
 
+// The service opens a session only for a name in a folder, and that isn't shared.
+TEST_F(OneDriveTest, ALargeFileThatIsSharedAloneGoesUpAtOnce) {
+  fake::Tree& theirs = service().drive(kColleague);
+  theirs.Put("private/memo", "old");
+  service().Share(kColleague, "private/memo");
+  const Item shared = Open({"Shared with me"});
+  Item memo = drive().Child(shared, "memo");
+  const fake::Match session = {"POST", ":/memo:/createUploadSession"};
+  const std::pair<fake::Match, Fault> cases[] = {
+      {session, Refusal(403, "accessDenied", "Access denied")},
+      {session, Refusal(404, "itemNotFound", "Item does not exist")},
+      {{.method = "GET"},
+       test::EditJson([](fake::Value& item) { item["parentReference"].removeMember("id"); })}};
+  for (const auto& [request, answer] : cases) {
+    const std::string content = test::RandomBytes(4 << 20, &answer - &cases[0].second);
+    service().Script(request, answer);
+    EXPECT_EQ(drive().Upload(shared, &memo, content), AERROR::SUCCESS);
+    EXPECT_TRUE(theirs.ContentOf("private/memo") == content);
+  }
+}
+
+TEST_F(OneDriveTest, AFullStorageIsToldInWords) {
+  for (const std::string& data : {std::string("small"), test::RandomBytes(4 << 20)}) {
+    service().Script({"PUT"}, Refusal(507, "quotaLimitReached", "Your storage is full."));
+    Item file = Named("f");
+    EXPECT_NE(drive().Upload(Top(), &file, data), AERROR::SUCCESS);
+    EXPECT_EQ(drive().message(), "Your storage is full.");
+  }
+}
+
 // The save of many a program: the new file is made beside the old one, and then gets its name.
 TEST_F(OneDriveTest, AnEditSparesTheFileThatHasTakenTheOldOnesName) {
   for (const std::string& data : {std::string("mine"), test::RandomBytes(4 << 20)}) {
@@ -371,9 +406,7 @@ TEST_F(OneDriveTest, ARefusalCountsByItsReason) {
   };
   for (const auto& [status, code, renamed, uploaded] : cases) {
     SCOPED_TRACE(std::to_string(status) + code);
-    const fake::Value error = fake::Object({{"code", code}, {"message", "in short"}});
-    const Fault refusal =
-        Fault::Answer(fake::Response::Json(fake::Object({{"error", error}}), status));
+    const Fault refusal = Refusal(status, code, "in short");
     service().Script({"PATCH"}, refusal);
     EXPECT_EQ(drive().Move(&file, Top(), Top(), "g"), renamed);
     service().Script({"PUT"}, refusal);
