@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <mutex>
 #include <string>
 
@@ -68,11 +69,13 @@ class DropboxBiz : public OAuthService {
   AERROR Call(const char* name, const char* call, const JsonObject& arguments,
               const StatusHandlers& class_handlers = {}, _CURLRTN* answer = nullptr);
 
+  // Hands the entries of all pages to `take`, whose first answer but SUCCESS is the result.
+  AERROR ListFolder(const char* name, const std::string& path,
+                    const std::function<AERROR(const JsonObject& entry)>& take);
   AERROR GetMetadata(const char* name, const std::string& path, JsonObject& metadata,
                      _CURLRTN& answer);
   AERROR MoveTo(const char* name, const std::string& from, const std::string& folder_path,
                 _FS_FILE_V2* record);
-  AERROR CheckEmpty(const std::string& path);
   AERROR FindLink(const std::string& path, std::string& link);
 
   AERROR FindRevision(const std::string& path, std::string& revision);

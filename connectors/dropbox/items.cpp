@@ -39,27 +39,34 @@ AERROR DropboxBiz::GetFileList(const char* id, IFileList* sink, char** msg) {
   const ExplainRefusals explain(msg);
   if (!id) return AERROR::ACCESS_VIOLATION;
   tracker_.shown().Listed(id);
+  return ListFolder("GetFileList", Records::PathOf(id), [&](const JsonObject& entry) {
+    _FS_FILE_V2 record;
+    records_.FillData(entry, &record);
+    if (sink) sink->AddFile(&record);
+    return AERROR::SUCCESS;
+  });
+}
+
+AERROR DropboxBiz::ListFolder(const char* name, const std::string& path,
+                              const std::function<AERROR(const JsonObject& entry)>& take) {
   std::string cursor;
   const auto ask = [&](CURLImpl& curl) {
-    return cursor.empty()
-               ? PerformCall(curl, "list_folder", ListArguments(edition_, Records::PathOf(id)))
-               : PerformCall(curl, "list_folder/continue", JsonOf({{"cursor", cursor}}));
+    return cursor.empty() ? PerformCall(curl, "list_folder", ListArguments(edition_, path))
+                          : PerformCall(curl, "list_folder/continue", JsonOf({{"cursor", cursor}}));
   };
   const auto read = [&](const JsonObject& page) {
     if (!page["entries"].IsArray()) return AERROR::FAILED;
     const std::vector<JsonObject> entries = page.ItemsAt("entries");
     for (const JsonObject& entry : std::views::reverse(entries)) {
       if (entry.TextAt(".tag") == "deleted") continue;  // since the first page
-      _FS_FILE_V2 record;
-      records_.FillData(entry, &record);
-      if (sink) sink->AddFile(&record);
+      if (const AERROR result = take(entry)) return result;
     }
     if (!static_cast<bool>(page.GetObject("has_more"))) return AERROR::SUCCESS;
     cursor = page.TextAt("cursor");
     return cursor.empty() ? AERROR::FAILED : AERROR::RETRY;
   };
   _CURLRTN answer;
-  const AERROR result = Query<Backoff>("GetFileList", ask, OnJson(read), {}, {}, &answer);
+  const AERROR result = Query<Backoff>(name, ask, OnJson(read), {}, {}, &answer);
   return IsMissing(answer, "error/path/.tag") ? AERROR::FILE_NOT_FOUND : result;
 }
 
@@ -167,7 +174,10 @@ AERROR DropboxBiz::Delete(_FS_FILE_V2* record, char** msg) {
   if (!record) return AERROR::ACCESS_VIOLATION;
   const std::string path = Records::PathOf(record->id);
   if (record->attr & kAttrFolder && !GoesWithContent(*record)) {
-    if (const AERROR refusal = CheckEmpty(path)) return refusal;
+    // Dropbox deletes a folder with all that is in it, also with what has come a moment ago.
+    const AERROR result = ListFolder(
+        "Delete", path, [](const JsonObject& /*entry*/) { return AERROR::DIR_NOT_EMPTY; });
+    if (result != AERROR::SUCCESS) return result;
   }
   const auto ask = [&](CURLImpl& curl) {
     curl.LeaveRepeatingToCaller();
@@ -176,17 +186,6 @@ AERROR DropboxBiz::Delete(_FS_FILE_V2* record, char** msg) {
   _CURLRTN answer;
   const AERROR result = Query<Backoff>("Delete", ask, {}, {}, {}, &answer);
   return IsMissing(answer, "error/path_lookup/.tag") ? AERROR::FILE_NOT_FOUND : result;
-}
-
-// Dropbox deletes a folder with all that is in it, also with what has come a moment ago.
-AERROR DropboxBiz::CheckEmpty(const std::string& path) {
-  const auto read = [](const JsonObject& page) {
-    return page.ItemsAt("entries").empty() ? AERROR::SUCCESS : AERROR::DIR_NOT_EMPTY;
-  };
-  _CURLRTN answer;
-  const AERROR result =
-      Call("Delete", "list_folder", JsonOf({{"path", path}, {"limit", 1}}), OnJson(read), &answer);
-  return IsMissing(answer, "error/path/.tag") ? AERROR::FILE_NOT_FOUND : result;
 }
 
 AERROR DropboxBiz::GetShareableLink(_FS_FILE_V2* record, std::string& link) {

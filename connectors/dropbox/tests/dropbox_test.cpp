@@ -197,6 +197,14 @@ TEST_F(DropboxTest, AFolderGoesWithItsContentOnlyWhereThatIsMeant) {
   tree().Put("folder/f", "data");
   Item folder = drive().Child(root_, "folder");
   EXPECT_EQ(drive().Delete(root_, folder), AERROR::DIR_NOT_EMPTY);
+  // Only the end of the pages says that there is nothing.
+  service().Script({.path = "list_folder"}, Fault::Rewrite([](fake::Response& response) {
+                     fake::Value page = fake::Parse(response.body);
+                     page["entries"] = fake::Array();
+                     page["has_more"] = true;
+                     response.body = fake::ToText(page);
+                   }));
+  EXPECT_EQ(drive().Delete(root_, folder), AERROR::DIR_NOT_EMPTY);
   EXPECT_TRUE(tree().Find("folder/f"));
   folder.attr |= kAttrWithContent;
   EXPECT_EQ(drive().Delete(root_, folder), AERROR::SUCCESS);
