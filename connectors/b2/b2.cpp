@@ -89,10 +89,13 @@ AERROR BackBlazeB2::Authorize() {
     const std::lock_guard lock(mutex_);
     session_ = std::move(fresh);
   };
-  const auto refused = [this](_CURLRTN& answer) {
+  const auto refused = [this](_CURLRTN&) { return RefuseSignIn(); };
+  // Elsewhere "unauthorized", a 401 too, tells of a missing right, and so counts as a 403.
+  const auto no_right = [this](_CURLRTN& answer) {
     return answer.Json().TextAt("code") == "unauthorized" ? RefuseSignIn() : AERROR::FAILED;
   };
-  return Query<BusyBackoff>("Connect", ask, OnJson(read), {{http::kForbidden, refused}});
+  return Query<BusyBackoff>("Connect", ask, OnJson(read),
+                            {{http::kUnauthorized, refused}, {http::kForbidden, no_right}});
 }
 
 void BackBlazeB2::AddCommonHandlers(StatusHandlers& exact_handlers) {

@@ -83,7 +83,8 @@ bool BackBlazeB2::MustStay(const std::string& prefix, const std::vector<Version>
     const bool newest = !seen || *seen != version.name;
     seen = &version.name;
     const std::string_view name = std::string_view(version.name).substr(prefix.size());
-    const bool is_mark = version.empty && (name.ends_with('/') || name.ends_with(b2::kPlaceholder));
+    const bool is_mark =
+        version.empty && (version.name.ends_with('/') || version.name.ends_with(b2::kPlaceholder));
     const bool is_meant = (with_content || is_mark) && IsReachable(name, version.empty);
     return newest && !version.hidden && !is_meant;
   });

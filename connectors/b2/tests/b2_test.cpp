@@ -94,16 +94,21 @@ TEST_F(B2Test, AnOldTokenCostsOneAuthorisationAndAMissingRightNone) {
 }
 
 TEST_F(B2Test, AKeyThatWasDeletedIsNotTriedAgain) {
-  service().ExpireTokens();
-  service().Script({.path = "authorize"}, Fault::Answer(fake::Response::Json(
-                                              fake::Object({{"code", "unauthorized"}}), 401)));
-  Item file = Named("f");
-  EXPECT_EQ(drive().Upload(box_, &file, "data"), AERROR::AUTH_FAILED);
-  service().ForgetRequests();
-  EXPECT_EQ(drive().Upload(box_, &file, "data"), AERROR::AUTH_FAILED);
-  EXPECT_EQ(service().Count(), 0u);
-  drive()->SetOpt("password", service().key().secret.c_str());
-  drive().Put(box_, "f", "data");
+  for (const char* code : {"unauthorized", "bad_auth_token"}) {
+    service().ExpireTokens();
+    service().Script({.path = "authorize", .times = 9},
+                     Fault::Answer(fake::Response::Json(fake::Object({{"code", code}}), 401)));
+    service().ForgetRequests();
+    Item file = Named("f");
+    EXPECT_EQ(drive().Upload(box_, &file, "data"), AERROR::AUTH_FAILED) << code;
+    EXPECT_EQ(Calls("authorize_account"), 1u) << code;
+    service().ForgetRequests();
+    EXPECT_EQ(drive().Upload(box_, &file, "data"), AERROR::AUTH_FAILED);
+    EXPECT_EQ(service().Count(), 0u);
+    service().ClearScript();
+    drive()->SetOpt("password", service().key().secret.c_str());
+    drive().Put(box_, code, "data");
+  }
 }
 
 TEST_F(B2Test, ARefusalCountsByItsReason) {
@@ -300,7 +305,7 @@ TEST_F(B2Test, ADeleteTakesAllVersionsAndTheCurrentOneLast) {
 TEST_F(B2Test, AFolderWithFilesThatNoListingShowsIsNotDeleted) {
   for (const std::string hidden : {"d//f", "d/./f", "d/sub/../f", "d/full/"}) {
     service().Put(hidden, "theirs");
-    service().Put("d/sub/", "");  // another tool's mark of a folder
+    for (const char* mark : {"d/", "d/sub/"}) service().Put(mark, "");  // another tool's
     Item folder = box_;
     folder.id += "/d";
     EXPECT_EQ(drive().Delete(box_, folder), AERROR::DIR_NOT_EMPTY) << hidden;
