@@ -35,6 +35,12 @@ CURLImpl::Headers MetadataOf(const _CURLRTN& answer) {
   return metadata;
 }
 
+bool BeginsAsGzip(_UPLOADCTX content) {
+  std::string start;
+  for (char byte; start.size() < 2 && content.Read(&byte, 1) == 1;) start += byte;
+  return start == "\x1F\x8B";
+}
+
 AERROR OnRefusal(const _CURLRTN& answer) {
   return SaysNameIsTaken(answer) ? AERROR::ALREADY_EXISTS : AERROR::FAILED;
 }
@@ -78,9 +84,8 @@ AERROR AzureBlob::Store(const std::string& path, const Content& content, _CURLRT
 // have noted on it stays only if it is sent along.
 AERROR AzureBlob::FindProperties(const std::string& path, const Content& content,
                                  CURLImpl::Headers& out) {
-  constexpr const char* kKept[] = {"Cache-Control", "Content-Disposition", "Content-Encoding",
-                                   "Content-Language", "Content-Type"};
-  out = {{"x-ms-blob-content-type", get_mime_type_from_ext(path)}};
+  constexpr const char* kKept[] = {"Cache-Control", "Content-Disposition", "Content-Language",
+                                   "Content-Type"};
   if (content.flag == UPLOAD_FLAG::kNewName) {
     out.emplace("If-None-Match", "*");
     return AERROR::SUCCESS;
@@ -100,6 +105,11 @@ AERROR AzureBlob::FindProperties(const std::string& path, const Content& content
     if (const std::string value = old.Header(name); !value.empty()) {
       out["x-ms-blob-" + AsciiLower(name)] = value;
     }
+  }
+  // Browsers decode as they are told, and the new content may be plain.
+  if (EqualsIgnoreCase(old.Header("Content-Encoding"), "gzip") &&
+      BeginsAsGzip({content.handle, content.source, 0, content.size})) {
+    out["x-ms-blob-content-encoding"] = "gzip";
   }
   return AERROR::SUCCESS;
 }

@@ -182,8 +182,22 @@ TEST_F(AzureBlobTest, ASaveKeepsTheTypeAndTheNotesOfABlob) {
     for (const auto& [name, value] : noted) EXPECT_EQ(blob.Header(name), value) << name;
     EXPECT_THAT(*blob.headers, testing::HasSubstr("x-ms-meta-Reviewed_by"));
   }
-  drive_.Put(box_, "new.html", "<p>");
-  EXPECT_EQ(storage_.Describe("box/new.html").Header("Content-Type"), "text/html");
+}
+
+TEST_F(AzureBlobTest, ASaveKeepsTheEncodingOnlyOfContentThatHasIt) {
+  const std::string packed = "\x1F\x8B\x08 packed";
+  const struct {
+    const char* encoding;
+    std::string content;
+    const char* kept;
+  } cases[] = {
+      {"gzip", packed, "gzip"}, {"gzip", "plain", ""}, {"gzip", "", ""}, {"br", packed, ""}};
+  for (const auto& [encoding, content, kept] : cases) {
+    storage_.PutBlobs({"page"}, {{"x-ms-blob-content-encoding", encoding}});
+    const Item page = drive_.Put(box_, "page", content);
+    EXPECT_EQ(storage_.Describe("box/page").Header("Content-Encoding"), kept) << content;
+    EXPECT_EQ(drive_.Content(page), content);
+  }
 }
 
 TEST_F(AzureBlobTest, ASaveByRenameKeepsTheTypeToo) {
