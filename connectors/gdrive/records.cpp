@@ -92,7 +92,7 @@ bool FillData(const JsonObject& item, _FS_FILE_V2* out) {
   if (!folder && !item.Find(document_kind.empty() ? "size" : "webViewLink")) return false;
 
   out->id = item.TextAt("id");
-  out->name = Trimmed(WithoutSlashes(item.TextAt("name")));
+  out->name = WithoutSlashes(item.TextAt("name"));
   out->ctime = out->atime = out->mtime = item.TextAt("modifiedTime");
   out->attr = folder ? kAttrFolder : kAttrFile;
   out->size = folder ? 0 : item.NumberAt("size");

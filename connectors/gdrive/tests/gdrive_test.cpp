@@ -84,7 +84,7 @@ TEST_F(GoogleDriveTest, SharedItemsAndSharedDrivesStandBesideTheOwnFiles) {
   tree().AddFile(home_.id, " a/b ", "");
 
   EXPECT_THAT(drive().Names(root_), ElementsAre("My Drive", "Shared drives", "Shared with me"));
-  EXPECT_THAT(drive().Names(home_), ElementsAre("a／b", "filed"));
+  EXPECT_THAT(drive().Names(home_), ElementsAre(" a／b ", "filed"));
   EXPECT_THAT(drive().Names(drive().Child(root_, "Shared with me")), ElementsAre("given"));
   const Item team = drive().Child(drive().Child(root_, "Shared drives"), "Team");
   Item plan = drive().Child(team, "plan");
@@ -401,6 +401,31 @@ TEST(MountedGoogleDrive, AFolderMovesIntoASharedDriveAsACopy) {
   service.Unmount(drive);
   EXPECT_THAT(cloud.tree().Paths(), ElementsAre("/Team/", "/Team/project/", "/Team/project/deep/",
                                                 "/Team/project/deep/plan"));
+}
+
+TEST(MountedGoogleDrive, ABlankAtAnEndOfANameStays) {
+  test::GoogleDriveStorage storage;
+  fake::Tree& tree = storage.service().tree();
+  for (const char* age : {"fetch_list_async", "fetch_list_sync"}) {
+    test::SetSetting("FILESYSTEM", age, "500", "tsfs.ini");
+  }
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Work", storage.Drive()));
+  const std::string folder = drive / "My Drive";
+  const auto run = [&](const std::string& command) {
+    const auto result = test::Shell("cd '" + folder + "' && " + command);
+    EXPECT_EQ(result.status, 0) << command << "\n" << result.output;
+    return result.output;
+  };
+  run("mkdir 'Photos ' && echo one > 'note ' && echo one > ' first'");
+  service.AwaitUpload(folder + "/note ");
+  tree.Put("told", "");
+  ASSERT_TRUE(test::Eventually([&] { return run("ls").find("told") != std::string::npos; }));
+  run("echo a > 'Photos /a' && echo two >> 'note ' && echo two >> ' first'");
+  EXPECT_EQ(run("ls"), " first\nPhotos \nnote \ntold\n");
+  service.Unmount(drive);
+  EXPECT_THAT(tree.Paths(), ElementsAre("/ first", "/Photos /", "/Photos /a", "/note ", "/told"));
+  EXPECT_EQ(tree.ContentOf("note "), "one\ntwo\n");
 }
 
 // Drive allows two items of one name.
