@@ -45,8 +45,11 @@ MEGA::MEGA(IProtocolManager* manager)
 
 void MEGA::OnOption(const std::string& key, const std::string& value) {
   if (key == "user_agent") user_agent_ = value;
+  const std::lock_guard lock(credentials_mutex_);
   if (key == "user") user_ = value;
-  if (key == "password") password_ = value;
+  if (key != "password") return;
+  password_ = value;
+  has_new_password_ = true;
 }
 
 void MEGA::OnOptionField(const std::string& name, JsonObject& entry) {
@@ -61,7 +64,10 @@ AERROR MEGA::Connect(IProtocolAuth* /*auth*/, const char* sign_in_json) {
     if (name == "password") password_ = TextValue(entry);
     if (name == "passphrase") code = TextValue(entry);
   };
-  if (!ForEachFormValue(OrEmpty(sign_in_json), take)) {
+  std::unique_lock lock(credentials_mutex_);
+  const bool is_readable = ForEachFormValue(OrEmpty(sign_in_json), take);
+  lock.unlock();
+  if (!is_readable) {
     TS_LOG(ERROR, kLogProtocol, "Invalid Parameter.");
     return AERROR::INVALID_PARAMETER;
   }
@@ -69,10 +75,11 @@ AERROR MEGA::Connect(IProtocolAuth* /*auth*/, const char* sign_in_json) {
   DropClient();
   if (const AERROR result = MakeClient(); result != AERROR::SUCCESS) return result;
   SetUpClient();
-  const AERROR result = SignIn(code);
+  const int error = SignIn(code);
+  if (error == kSdkOk) return AERROR::SUCCESS;
   // A client without the account's tree would call every item missing.
-  if (result != AERROR::SUCCESS) DropClient();
-  return result;
+  DropClient();
+  return error == kSdkSecondFactorRequired ? AERROR::MULTI_FACTOR_REQUIRED : AERROR::FAILED;
 }
 
 AERROR MEGA::MakeClient() {
@@ -118,24 +125,27 @@ void MEGA::DropClient() {
   if (kept) TS_LOG(WARNING, kLogProtocol, "The database stays: %s", kept.message().c_str());
 }
 
-AERROR MEGA::SignIn(const std::string& code) {
+int MEGA::SignIn(const std::string& code) {
+  std::unique_lock lock(credentials_mutex_);
+  const std::string user = user_, password = password_;
+  has_new_password_ = false;
+  lock.unlock();
+  is_signed_in_ = false;
   Request login([&](auto* done) {
     if (code.empty()) {
-      client_->login(user_.c_str(), password_.c_str(), done);
+      client_->login(user.c_str(), password.c_str(), done);
     } else {
-      client_->multiFactorAuthLogin(user_.c_str(), password_.c_str(), code.c_str(), done);
+      client_->multiFactorAuthLogin(user.c_str(), password.c_str(), code.c_str(), done);
     }
   });
   if (login.failed()) {
     TS_LOG(ERROR, kLogProtocol, "Login error.");
-    return login.error() == kSdkSecondFactorRequired ? AERROR::MULTI_FACTOR_REQUIRED
-                                                     : AERROR::FAILED;
+    return login.error();
   }
-  if (Request([&](auto* done) { client_->fetchNodes(done); }).failed()) {
-    TS_LOG(ERROR, kLogProtocol, "Error fetching nodes.");
-    return AERROR::FAILED;
-  }
-  return AERROR::SUCCESS;
+  Request fetch([&](auto* done) { client_->fetchNodes(done); });
+  if (fetch.failed()) TS_LOG(ERROR, kLogProtocol, "Error fetching nodes.");
+  is_signed_in_ = !fetch.failed();
+  return fetch.error();
 }
 
 AERROR MEGA::ResultOf(int sdk_error) {
@@ -149,6 +159,7 @@ AERROR MEGA::ResultOf(int sdk_error) {
     case kSdkMasterOnly:  // only the owner of a company's account deletes
       return AERROR::ACCESS_DENIED;
     case kSdkSessionEnded:  // also after the password was changed
+      return has_new_password_ ? AERROR::TIMEDOUT : RefuseSignIn();
     case kSdkAccountBlocked:
       return RefuseSignIn();
     default:
@@ -156,10 +167,30 @@ AERROR MEGA::ResultOf(int sdk_error) {
   }
 }
 
-// The SDK drops the account's tree with its session. That makes no item a missing one.
 AERROR MEGA::CheckSession() {
   if (sign_in_refused()) return AERROR::AUTH_FAILED;
-  return Node(client_->getRootNode()) ? AERROR::SUCCESS : RefuseSignIn();
+  return HasSession() ? AERROR::SUCCESS : RenewSession();
+}
+
+// The SDK drops the account's tree with its session. That makes no item a missing one.
+bool MEGA::HasSession() { return is_signed_in_ && Node(client_->getRootNode()); }
+
+AERROR MEGA::RenewSession() {
+  const std::lock_guard one_at_a_time(renewal_mutex_);
+  if (sign_in_refused()) return AERROR::AUTH_FAILED;
+  if (HasSession()) return AERROR::SUCCESS;
+  if (!has_new_password_) return RefuseSignIn();
+  switch (SignIn(/*code=*/{})) {
+    case kSdkOk:
+      return AERROR::SUCCESS;
+    case kSdkNotFound:  // the user with this password
+    case kSdkSecondFactorRequired:
+    case kSdkAccountBlocked:
+      return RefuseSignIn();
+    default:
+      has_new_password_ = true;  // It is still to be tried.
+      return AERROR::TIMEDOUT;
+  }
 }
 
 AERROR MEGA::GetUserInfo(char* buf, int* len) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -65,13 +66,17 @@ class MEGA final : public Connector {
   void DropClient();
   // What an error of the SDK's means. One of the session is one of the sign-in.
   AERROR ResultOf(int sdk_error);
+  // A session that has ended is replaced once there is a password that hasn't been tried.
   AERROR CheckSession();
+  bool HasSession();
+  AERROR RenewSession();
   // One request to the service, unless it has refused the sign-in.
   template <class Start>
   AERROR Ask(Start start) {
     return sign_in_refused() ? AERROR::AUTH_FAILED : ResultOf(Request(start).error());
   }
-  AERROR SignIn(const std::string& code);
+  // Gives the SDK's error code.
+  int SignIn(const std::string& code);
   AERROR FetchQuota(Account& account);
 
   // Of a file and a folder of one name, the one that `attr` tells of; if it doesn't, the folder.
@@ -88,8 +93,12 @@ class MEGA final : public Connector {
   int TryUpload(const std::string& parent, const std::shared_ptr<_FS_HANDLE>& handle,
                 ICacheIO& source, const _FS_FILE_V2& record);
 
+  std::mutex credentials_mutex_;  // guards these two
   std::string user_;
   std::string password_;
+  std::atomic<bool> has_new_password_ = false;
+  std::atomic<bool> is_signed_in_ = false;  // with the account's whole tree
+  std::mutex renewal_mutex_;                // guards no data: all need the one sign-in that runs
   std::string user_agent_ = "Tessara (gzip)";
   ProxySettings proxy_;
   AccountInfo quota_;

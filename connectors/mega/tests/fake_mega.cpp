@@ -9,7 +9,7 @@
 namespace fake {
 namespace {
 
-constexpr int kNotFound = -9, kCircular = -10, kSecondFactorRequired = -26;
+constexpr int kNotFound = -9, kCircular = -10, kBadSession = -15, kSecondFactorRequired = -26;
 
 Value Describe(const Item& item) {
   return Object({{"handle", item.id},
@@ -74,9 +74,18 @@ void Mega::RequireSecondFactor(std::string code) {
   second_factor_ = std::move(code);
 }
 
+void Mega::ChangePassword(std::string password) {
+  const auto lock = tree().Lock();
+  password_ = std::move(password);
+  has_session_ = false;
+}
+
 void Mega::Call(const std::string& name, std::function<Value(const Request&)> function) {
-  OpenRoute("POST", "/" + name,
-            [function](const Request& request) { return Response::Json(function(request)); });
+  const bool needs_session = name != "login" && name != "online";
+  OpenRoute("POST", "/" + name, [=, this](const Request& request) {
+    if (needs_session && !has_session_) throw Error(kBadSession);
+    return Response::Json(function(request));
+  });
 }
 
 Item Mega::Need(const Request& request, const char* argument) const {
@@ -85,10 +94,11 @@ Item Mega::Need(const Request& request, const char* argument) const {
   return *item;
 }
 
-Value Mega::Login(const Request& request) const {
-  if (request.Query("user") != kUser || request.Query("password") != kPassword) {
+Value Mega::Login(const Request& request) {
+  if (request.Query("user") != kUser || request.Query("password") != password_) {
     throw Error(kNotFound);
   }
+  has_session_ |= request.Query("code") == second_factor_;
   if (request.Query("code") == second_factor_) return Object();
   throw Error(request.query.contains("code") ? kNotFound : kSecondFactorRequired);
 }

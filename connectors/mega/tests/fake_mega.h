@@ -19,14 +19,18 @@ class Mega : public Service {
   // Makes a call end with that error code of the SDK.
   static Response Error(int code);
   void RequireSecondFactor(std::string code);
+  // Ends all sessions, too.
+  void ChangePassword(std::string password);
 
  private:
   void Call(const std::string& name, std::function<Value(const Request&)> function);
   Item Need(const Request& request, const char* argument) const;
-  Value Login(const Request& request) const;
+  Value Login(const Request& request);
   Value Upload(const Request& request);
 
   std::string second_factor_;
+  std::string password_ = kPassword;
+  bool has_session_ = false;
 };
 
 // Hosts load plug-ins from the bundle only. Inside the sandbox, and nowhere else, the one with the

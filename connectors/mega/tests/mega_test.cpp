@@ -1,4 +1,5 @@
 #include <filesystem>
+#include <future>
 
 #include "common/text_result.h"
 #include "connectors/mega/tests/fake_mega.h"
@@ -134,9 +135,10 @@ TEST_F(MegaTest, TheClientsDatabaseIsForNobodyElseAndGoesWithIt) {
 
 TEST_F(MegaTest, ASessionThatHasEndedIsNotTriedAgain) {
   Item file = drive().Put(root_, "f", "data");
-  for (const char* call : {"/folder", "/root"}) {  // The tree goes with the session.
-    Item folder = Named("d" + std::string(call, 1, 1));
-    Fail(call, -15);
+  for (const char* name : {"d", "e"}) {
+    Item folder = Named(name);
+    if (folder.name == "d") Fail("/folder", -15);
+    if (folder.name == "e") service().ChangePassword(Mega::kPassword);  // The tree is gone, too.
     EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::AUTH_FAILED);
     service().ForgetRequests();
     EXPECT_EQ(drive().Info(&file), AERROR::AUTH_FAILED);
@@ -145,6 +147,31 @@ TEST_F(MegaTest, ASessionThatHasEndedIsNotTriedAgain) {
     EXPECT_EQ(drive()->Connect(nullptr, SignIn(Mega::kPassword).c_str()), AERROR::SUCCESS);
     EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::SUCCESS);
   }
+}
+
+TEST_F(MegaTest, ANewPasswordBeginsANewSessionAtOnce) {
+  const Item file = drive().Put(root_, "f", "data");
+  const auto look = [&] {
+    Item looked_up = file;
+    return drive().Info(&looked_up);
+  };
+  const auto logins = [&] { return service().Count("", "/login"); };
+  service().ChangePassword("new");
+  EXPECT_EQ(look(), AERROR::AUTH_FAILED);
+  service().ForgetRequests();
+
+  drive()->SetOpt("password", "mistyped");
+  for (int n = 0; n < 2; ++n) EXPECT_EQ(look(), AERROR::AUTH_FAILED);
+  EXPECT_EQ(logins(), 1u);
+
+  drive()->SetOpt("password", "new");
+  Fail("/login", -3);
+  EXPECT_EQ(look(), AERROR::TIMEDOUT);
+  std::vector<std::future<AERROR>> others;
+  for (int n = 0; n < 4; ++n) others.push_back(std::async(std::launch::async, look));
+  for (auto& other : others) EXPECT_EQ(other.get(), AERROR::SUCCESS);
+  EXPECT_EQ(logins(), 3u);
+  EXPECT_EQ(drive().Content(file), "data");
 }
 
 TEST_F(MegaTest, ANameInUseIsNeverTaken) {
