@@ -61,11 +61,10 @@ class FileOperation : public FileUpload {
   // After it, where the file has changes that are still to go up: another time than the one that
   // the move gave it is then a colleague's save.
   void LearnTimeAfterMove();
-  // Before the file is deleted or replaced by a program that may have read it: what it has read
-  // must be what goes. ALREADY_EXISTS until somebody opens the file, when a newer version has come
-  // since the reader of that name has done so, or anybody without the server's answer; or when a
-  // delete has spared what is there.
-  AERROR CheckVersionRead(std::string* message, const std::string& reader = {});
+  // Before a program deletes or replaces the file: what it has read must be what goes. Somebody
+  // else's until the file is opened, when a newer version has come since `reader` has done so, or
+  // anybody without the server's answer; or when a delete has spared what is there.
+  Whose CheckVersionRead(const std::string& reader);
   // Another number, never 0, for each version that somebody else has saved. Before a program
   // replaces or deletes the file: what goes must be what the drive has shown.
   unsigned ShownVersion() const;

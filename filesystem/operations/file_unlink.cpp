@@ -126,7 +126,7 @@ AERROR FileOperation::CheckBeforeDelete(const std::string& process, bool* in_dou
     if (is_refusal || (modified && !is_queued && others != AERROR::SUCCESS)) return others;
     if (!is_queued && others == AERROR::SUCCESS) *in_doubt = false;
   }
-  return CheckVersionRead(message, process);
+  return ResultFor(CheckVersionRead(process), message);
 }
 
 // A rename under another spelling may have put the node back into its folder. What programs can
@@ -261,7 +261,8 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   }
   if (!folder || (!ids_follow_names && !guard)) {
     AERROR result = CallDelete(protocol, &IProtocol_V2::Delete, item, message);
-    if (result == AERROR::RETRY) result = RunServerDelete(*protocol, item, {}, /*in_doubt=*/true);
+    if (result == AERROR::RETRY)
+      result = RunServerDelete(*protocol, item, {}, /*in_doubt=*/true).result;
     if (result == AERROR::SUCCESS) return result;
     // No listing takes an unsent edit away, so it could never be got rid of.
     if (IsNotFound(result)) return IsModified() ? AERROR::SUCCESS : result;

@@ -214,16 +214,13 @@ std::function<void()> FileOperation::ReplaceContent(bool is_same_version) {
 }
 
 // `mv` to another disk reads a file and then deletes it.
-AERROR FileOperation::CheckVersionRead(std::string* message, const std::string& reader) {
-  const auto is_newer = [&] {
-    if (!use_.Find()) return false;
+Whose FileOperation::CheckVersionRead(const std::string& reader) {
+  if (use_.Find()) {
     std::lock_guard lock(use().change_lock);  // A look-up's answer may be half taken.
     const bool unconfirmed = use().opened_unconfirmed_at.load() >= use().opened_at.load();
-    return use().newer_than_read && (unconfirmed || HasRead(reader));
-  };
-  if (!is_newer() && (IsModified() || !IsSpared())) return AERROR::SUCCESS;
-  *message = "Somebody else has saved this file since it was read.";
-  return AERROR::ALREADY_EXISTS;
+    if (use().newer_than_read && (unconfirmed || HasRead(reader))) return Whose::kOthersSinceRead;
+  }
+  return !IsModified() && IsSpared() ? Whose::kOthers : Whose::kOurs;
 }
 
 bool FileOperation::IsShownTimeDoubtful() {

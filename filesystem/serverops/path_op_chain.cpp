@@ -27,9 +27,9 @@ struct PendingPathOp {
     if (!told.exchange(true) && result != AERROR::SUCCESS && on_failure) on_failure(result);
   }
   // Its program was told that it is done: it ends only with the server's word.
-  Ran End(AERROR result, bool is_open) {
-    if (is_open) return Ran::kWithoutAnswer;
-    Conclude(result);
+  Ran End(const DeleteOutcome& outcome) {
+    if (outcome.is_unanswered) return Ran::kWithoutAnswer;
+    Conclude(outcome.result);
     return Ran::kToItsEnd;
   }
 
@@ -124,13 +124,11 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
     const GuardAnswer answer = guard ? guard(QuestionFor(self)) : GuardAnswer::kDelete;
     if (answer == GuardAnswer::kNotYet) return Ran::kNotYet;
     if (answer == GuardAnswer::kAwaitServer) return Ran::kWithoutAnswer;
-    if (answer == GuardAnswer::kKeep) return self.End(AERROR::CANCEL, false);
+    if (answer == GuardAnswer::kKeep) return self.End({.result = AERROR::CANCEL});
     const bool in_doubt =
         answer == GuardAnswer::kDeleteIfKnown || MayHaveMissedOthersWork(*protocol, self.asked);
-    bool is_open = false;
-    const AERROR result =
-        RunServerDelete(*protocol, self.item, self.outage_deadline, in_doubt, &is_open, &self.told);
-    return self.End(result, is_open);
+    return self.End(
+        RunServerDelete(*protocol, self.item, self.outage_deadline, in_doubt, &self.told));
   };
   Enqueue(entry, scope, path, name_path);
 }
@@ -225,11 +223,8 @@ void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std:
   entry->item = item;
   entry->run = [protocol = std::move(protocol), checks = std::move(checks), &self = *entry] {
     const auto overtaken = [&] { return self.move_went_first.load(); };
-    bool is_open = false;
-    const AERROR result =
-        RunLeftoverDelete(*protocol, self.item, checks, overtaken, self.outage_deadline,
-                          MayHaveMissedOthersWork(*protocol, self.asked), &is_open, &self.told);
-    return self.End(result, is_open);
+    return self.End(RunLeftoverDelete(*protocol, self.item, checks, overtaken, self.outage_deadline,
+                                      MayHaveMissedOthersWork(*protocol, self.asked), &self.told));
   };
   Enqueue(entry, scope, item.id, name_path, upload);
 }
@@ -250,8 +245,8 @@ void PathOpChain::QueueMove(const std::string& scope, const std::string& source_
   entry->run = [protocol = std::move(protocol), move = std::move(move), on_end = std::move(on_end),
                 &self = *entry]() mutable {
     const MoveOutcome outcome = RunServerMove(*protocol, move, "B-PATHOP MOVE");
-    move.may_be_done = outcome.is_open;
-    if (outcome.is_open) return Ran::kWithoutAnswer;
+    move.may_be_done = outcome.is_unanswered;
+    if (outcome.is_unanswered) return Ran::kWithoutAnswer;
     if (!self.told.exchange(true) && on_end) on_end(outcome);
     return Ran::kToItsEnd;
   };

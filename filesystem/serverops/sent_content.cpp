@@ -111,30 +111,30 @@ class SentContent::Comparison final : public IFetchCallback {
   bool differs_ = false;
 };
 
-AERROR SentContent::Compare(IProtocol_V2& protocol, const std::string& id, long long size,
-                            const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole) const {
+Whose SentContent::Compare(IProtocol_V2& protocol, const std::string& id, long long size,
+                           const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole) const {
   constexpr long long kSmall = 4 * kBlock;
-  if (size != size_ && size > length_) return AERROR::ALREADY_EXISTS;
+  if (size != size_ && size > length_) return Whose::kOthers;
   Comparison comparison(*this, size);
   const auto compare = [&](long long begin, long long end) {
     comparison.Begin(begin);
     const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
       return protocol.Read(id.c_str(), begin, end - begin, handle, &comparison, msg);
     });
-    if (comparison.differs()) return AERROR::ALREADY_EXISTS;
+    if (comparison.differs()) return Whose::kOthers;
     const bool complete = result == AERROR::SUCCESS && comparison.offset() == end;
-    return complete ? AERROR::SUCCESS : AERROR::FILE_READ_FAILED;
+    return complete ? Whose::kOurs : Whose::kUnknown;
   };
   const bool sends_ranges = !ServerTraits::Of(protocol).reads_whole_files;
-  AERROR result = AERROR::SUCCESS;
+  Whose whose = Whose::kOurs;
   const bool by_its_ends = size > kSmall && size < size_ && sends_ranges;
   if (by_its_ends) {
-    result = compare(0, kBlock);
-    if (result == AERROR::SUCCESS) result = compare((size - 1) / kBlock * kBlock - kBlock, size);
+    whose = compare(0, kBlock);
+    if (whose == Whose::kOurs) whose = compare((size - 1) / kBlock * kBlock - kBlock, size);
   }
   // Zeros at the ends could be anybody's.
-  if (size > 0 && result == AERROR::SUCCESS && (!by_its_ends || comparison.has_zeros()))
-    result = compare(0, size);
-  *is_whole = result == AERROR::SUCCESS && size == size_ && !comparison.has_zeros();
-  return result;
+  if (size > 0 && whose == Whose::kOurs && (!by_its_ends || comparison.has_zeros()))
+    whose = compare(0, size);
+  *is_whole = whose == Whose::kOurs && size == size_ && !comparison.has_zeros();
+  return whose;
 }

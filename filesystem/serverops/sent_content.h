@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "common/protocol.h"
+#include "filesystem/serverops/whose.h"
 
 // What an upload has taken of one version of a file. By it the server's copy is known as ours when
 // that version is no longer here. Cheap to copy; used by one thread at a time.
@@ -28,10 +29,9 @@ class SentContent {
 
   // Whether a copy of that size on the server is what such an upload leaves: each byte is what was
   // sent there, or a zero. That is all of it or a part; only where the file gets its full length
-  // first it is longer than what was sent. SUCCESS, ALREADY_EXISTS when it is something else, or
-  // FILE_READ_FAILED when the server doesn't give it. Of a large part only both ends are read.
-  AERROR Compare(IProtocol_V2& protocol, const std::string& id, long long size,
-                 const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole) const;
+  // first it is longer than what was sent. Of a large part only both ends are read.
+  Whose Compare(IProtocol_V2& protocol, const std::string& id, long long size,
+                const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole) const;
 
  private:
   class Comparison;

@@ -48,10 +48,12 @@ class DeleteRun {
       : protocol_(protocol), item_(item), attempts_(attempts), outage_deadline_(outage_deadline) {}
 
   int attempt() const { return attempt_; }
-  AERROR result() const { return result_ == AERROR::RETRY ? AERROR::FAILED : result_; }
   AERROR lookup() const { return lookup_; }
-  // Whether neither the last attempt nor the look after it has got the server's word.
-  bool IsOpen() const { return IsNoWord(result_) && IsNoWord(lookup_); }
+  // After a failure.
+  DeleteOutcome Outcome() const {
+    return {.result = result_ == AERROR::RETRY ? AERROR::FAILED : result_,
+            .is_unanswered = IsNoWord(result_) && IsNoWord(lookup_)};
+  }
 
   // True when the item is gone. `tag` and `key_label` word the line for an unclear look-up.
   bool Try(const char* tag, const char* key_label) {
@@ -125,12 +127,17 @@ class DeleteRun {
   AERROR lookup_ = AERROR::SUCCESS;
 };
 
+// What the server doesn't tell now, it is asked again.
+AERROR ResultForRetry(Whose whose, std::string* why = nullptr) {
+  return whose == Whose::kUnknown ? AERROR::TIMEDOUT : ResultFor(whose, why);
+}
+
 AERROR CheckVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
   _FS_FILE_V2 now = item;
   const AERROR result = RefreshItem(protocol, item.id, &now, nullptr);
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
-  return result == AERROR::SUCCESS ? ServerPlaces::Instance().CheckDelete(protocol, item, now)
-                                   : result;
+  if (result != AERROR::SUCCESS) return result;
+  return ResultForRetry(ServerPlaces::Instance().CheckDelete(protocol, item, now));
 }
 
 struct MoveCheck {
@@ -183,12 +190,10 @@ AERROR CheckFurtherMove(IProtocol_V2& protocol, const ServerMove& move,
     const AERROR target = LookUpItem(protocol, target_path, move.replaced, &found);
     if (IsNotFound(target) || target == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
     if (target != AERROR::SUCCESS) return target;
-    const AERROR whose = ServerPlaces::Instance().CheckDelete(protocol, move.replaced, found);
-    if (whose != AERROR::ALREADY_EXISTS) return whose;
-    if ((found.size == last.size && found.mtime == last.mtime) || look == kAttemptsAtBusyServer) {
-      *message = "Somebody else has saved this file meanwhile.";
-      return whose;
-    }
+    const Whose whose = ServerPlaces::Instance().CheckDelete(protocol, move.replaced, found);
+    const bool is_settled = found.size == last.size && found.mtime == last.mtime;
+    if (whose != Whose::kOthers || is_settled || look == kAttemptsAtBusyServer)
+      return ResultForRetry(whose, message);
     last = std::move(found);
     std::this_thread::sleep_for(kFirstPause * (1 << (look - 1)));
   }
@@ -222,9 +227,9 @@ AERROR RideOutOutage(const std::function<AERROR()>& look, std::chrono::milliseco
   }
 }
 
-AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       OutageDeadline outage_deadline, bool in_doubt, bool* is_open,
-                       const std::atomic<bool>* is_told) {
+DeleteOutcome RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
+                              OutageDeadline outage_deadline, bool in_doubt,
+                              const std::atomic<bool>* is_told) {
   DeleteRun run(protocol, item, kAttempts, outage_deadline);
   AERROR version = in_doubt ? CheckVersion(protocol, item) : AERROR::SUCCESS;
   for (;;) {
@@ -232,26 +237,24 @@ AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
       TS_LOG(WARNING, kLogFileSystem,
              "B-PATHOP DELETE GIVEN UP -- %s has been saved by somebody else meanwhile",
              item.id.c_str());
-      return version;
+      return {.result = version};
     }
     if (version != AERROR::SUCCESS) {
       run.Fail(version);
     } else if (run.Try("B-PATHOP DELETE", "")) {
-      return AERROR::SUCCESS;
+      return {};
     }
-    if (!run.PrepareNext() || (is_told && *is_told)) {
-      if (is_open) *is_open = run.IsOpen();
-      return run.result();
-    }
+    if (!run.PrepareNext() || (is_told && *is_told)) return run.Outcome();
     // A colleague may have worked while the server was out of reach from here.
     version = CheckVersion(protocol, item);
   }
 }
 
-AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                         const LeftoverChecks& checks, const std::function<bool()>& overtaken,
-                         OutageDeadline outage_deadline, bool in_doubt, bool* is_open,
-                         const std::atomic<bool>* is_told) {
+DeleteOutcome RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
+                                const LeftoverChecks& checks,
+                                const std::function<bool()>& overtaken,
+                                OutageDeadline outage_deadline, bool in_doubt,
+                                const std::atomic<bool>* is_told) {
   DeleteRun run(protocol, item, kLeftoverAttempts, outage_deadline);
   in_doubt |= checks.in_doubt;
   do {
@@ -261,40 +264,43 @@ AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
              "UNLINK-DEFERRED-DELETE SKIPPED (%s before attempt %d) key=%s",
              move_went_first ? "move onto the name went first" : "name taken", run.attempt(),
              item.id.c_str());
-      return AERROR::SUCCESS;
+      return {};
     }
     _FS_FILE_V2 found;
     AERROR there = std::exchange(in_doubt, true) ? LookUpItem(protocol, item.id, item, &found)
                                                  : AERROR::NOT_SUPPORTED;
-    if (there == AERROR::SUCCESS)
-      there = ServerPlaces::Instance().CheckDelete(protocol, item, found, checks.spared);
-    if (IsNotFound(there)) return AERROR::SUCCESS;
+    if (there == AERROR::SUCCESS) {
+      const Whose whose =
+          ServerPlaces::Instance().CheckDelete(protocol, item, found, checks.spared);
+      if (whose == Whose::kToStay) return {};
+      there = ResultForRetry(whose);
+    }
+    if (IsNotFound(there)) return {};
     if (there == AERROR::ALREADY_EXISTS) {
       TS_LOG(WARNING, kLogFileSystem,
              "UNLINK-DEFERRED-DELETE GIVEN UP -- somebody else has saved the file meanwhile key=%s",
              item.id.c_str());
-      return AERROR::ALREADY_EXISTS;
+      return {.result = there};
     }
     if (there != AERROR::SUCCESS && there != AERROR::NOT_SUPPORTED) {
       run.Fail(there);
     } else if (run.Try("UNLINK-DEFERRED-DELETE", "key=")) {
-      return AERROR::SUCCESS;
+      return {};
     }
     if (!checks.retry_only_while_held) continue;
     if (!checks.may_still_hold || !checks.may_still_hold()) {
       TS_LOG(WARNING, kLogFileSystem,
              "UNLINK-DEFERRED-DELETE NOT RETRIED (call=%d verify=%d, the path exists or the lookup "
              "could not tell -- may be a new object that took the name) key=%s",
-             run.result(), run.lookup(), item.id.c_str());
-      return AERROR::SUCCESS;
+             run.Outcome().result, run.lookup(), item.id.c_str());
+      return {};
     }
     TS_LOG(MESSAGE, kLogFileSystem,
            "UNLINK-DEFERRED-DELETE path may still hold the deleted file's object (call=%d "
            "verify=%d, the name was not taken since queued) key=%s attempt=%d/%d",
-           run.result(), run.lookup(), item.id.c_str(), run.attempt(), kLeftoverAttempts);
+           run.Outcome().result, run.lookup(), item.id.c_str(), run.attempt(), kLeftoverAttempts);
   } while (run.PrepareNext() && !(is_told && *is_told));
-  if (is_open) *is_open = run.IsOpen();
-  return run.result();
+  return run.Outcome();
 }
 
 MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const char* tag) {
@@ -359,9 +365,10 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
     }
     if (may_be_done && WaitsOutOutage(check.last_lookup, move.outage_deadline)) continue;
     // A source that is missing may have become what is at the target.
-    outcome.is_open = IsNoWord(check.last_lookup) &&
-                      (IsNoWord(outcome.result) || (may_be_done && IsNotFound(outcome.result)));
-    const bool may_pass = MayPassNextTime(outcome.result) || outcome.is_open || is_unasked;
+    outcome.is_unanswered =
+        IsNoWord(check.last_lookup) &&
+        (IsNoWord(outcome.result) || (may_be_done && IsNotFound(outcome.result)));
+    const bool may_pass = MayPassNextTime(outcome.result) || outcome.is_unanswered || is_unasked;
     const bool again = (is_busy || (move.retry && may_pass)) && attempt < attempts;
     TS_LOG(ERROR, kLogFileSystem, "%s UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", tag,
            outcome.result, check.source_lookup, target_path.c_str(), attempt, attempts,

@@ -63,26 +63,31 @@ struct ServerMove {
   OutageDeadline outage_deadline = {};
 };
 
+struct DeleteOutcome {
+  AERROR result = AERROR::SUCCESS;
+  bool is_unanswered = false;  // It failed for want of an answer, and may be done.
+};
 struct MoveOutcome {
   AERROR result = AERROR::SUCCESS;
-  std::string message;       // The connector's, after a failure.
-  bool source_lost = false;  // It failed, and the item is not under its old name either.
-  bool is_open = false;      // It failed for want of an answer, and may be done.
-  _FS_FILE_V2 item;          // The moved item, after a success.
+  std::string message;         // The connector's, after a failure.
+  bool source_lost = false;    // It failed, and the item is not under its old name either.
+  bool is_unanswered = false;  // As of a delete.
+  _FS_FILE_V2 item;            // The moved item, after a success.
 };
 
 // A failure is logged. ALREADY_EXISTS when somebody has saved the file meanwhile: that is asked
-// before each further attempt, and before the first when it is `in_doubt`. `is_open` is set when
-// it failed for want of an answer. Once `is_told`, as failed, nothing more is sent.
-AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       OutageDeadline outage_deadline = {}, bool in_doubt = false,
-                       bool* is_open = nullptr, const std::atomic<bool>* is_told = nullptr);
+// before each further attempt, and before the first when it is `in_doubt`. Once `is_told`, as
+// failed, nothing more is sent.
+DeleteOutcome RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
+                              OutageDeadline outage_deadline = {}, bool in_doubt = false,
+                              const std::atomic<bool>* is_told = nullptr);
 // `overtaken` tells whether a move onto the name has stopped waiting for this delete. It is no
 // failure when the name has been taken on this drive; by somebody else it is ALREADY_EXISTS.
-AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                         const LeftoverChecks& checks, const std::function<bool()>& overtaken,
-                         OutageDeadline outage_deadline, bool in_doubt = false,
-                         bool* is_open = nullptr, const std::atomic<bool>* is_told = nullptr);
+DeleteOutcome RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
+                                const LeftoverChecks& checks,
+                                const std::function<bool()>& overtaken,
+                                OutageDeadline outage_deadline, bool in_doubt = false,
+                                const std::atomic<bool>* is_told = nullptr);
 // `tag` begins the log lines.
 MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const char* tag);
 

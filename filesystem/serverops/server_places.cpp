@@ -43,23 +43,23 @@ bool ServerCopy::IsKnown(const _FS_FILE_V2& found) const {
   });
 }
 
-AERROR ServerCopy::CheckContent(IProtocol_V2& protocol, const std::string& id,
-                                const _FS_FILE_V2& found, const std::shared_ptr<_FS_HANDLE>& handle,
-                                unsigned long long* whole) const {
-  if (found.attr & kAttrFolder) return AERROR::ALREADY_EXISTS;
+Whose ServerCopy::WhoseIs(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
+                          const std::shared_ptr<_FS_HANDLE>& handle,
+                          unsigned long long* whole) const {
+  if (found.attr & kAttrFolder) return Whose::kOthers;
   bool is_whole = false;
   if (landed && landed->size() == found.size) {
-    const AERROR result = landed->Compare(protocol, id, found.size, handle, &is_whole);
+    const Whose whose = landed->Compare(protocol, id, found.size, handle, &is_whole);
     *whole = is_whole ? landed->version() : 0;
     // Nothing of it is missing, so zeros are somebody else's.
-    if (is_whole || result == AERROR::FILE_READ_FAILED) return result;
+    if (is_whole || whose == Whose::kUnknown) return whose;
   }
   for (const SentContent& content : sent | std::views::reverse) {
-    const AERROR result = content.Compare(protocol, id, found.size, handle, &is_whole);
+    const Whose whose = content.Compare(protocol, id, found.size, handle, &is_whole);
     *whole = is_whole ? content.version() : 0;
-    if (result != AERROR::ALREADY_EXISTS) return result;
+    if (whose != Whose::kOthers) return whose;
   }
-  return AERROR::ALREADY_EXISTS;
+  return Whose::kOthers;
 }
 
 bool ServerCopy::HasSent(unsigned long long except) const {
@@ -105,25 +105,24 @@ ServerCopy ServerPlaces::KnownAt(const IProtocol_V2& server, const std::string& 
   return found == places_.end() ? ServerCopy() : found->second;
 }
 
-AERROR ServerPlaces::CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item,
-                                 const _FS_FILE_V2& found, Spared spared) {
+Whose ServerPlaces::CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item,
+                                const _FS_FILE_V2& found, Spared spared) {
   ServerCopy known = KnownAt(server, item.id);
   known.versions.push_back({item.size, item.mtime});
   if (spared != Spared::kOthersWork) known.landed.reset();  // It is no upload's rest.
-  if (spared == Spared::kOthersWork && known.IsKnown(found)) return AERROR::SUCCESS;
+  if (spared == Spared::kOthersWork && known.IsKnown(found)) return Whose::kOurs;
   const auto handle = std::make_shared<_FS_HANDLE>();
   handle->context = item.ctx;
   unsigned long long whole = 0;
-  const AERROR result = known.CheckContent(server, item.id, found, handle, &whole);
-  if (result == AERROR::FILE_READ_FAILED) return AERROR::TIMEDOUT;  // To be asked again.
-  if (result == AERROR::ALREADY_EXISTS) {
+  const Whose whose = known.WhoseIs(server, item.id, found, handle, &whole);
+  if (whose == Whose::kOthers) {
     std::lock_guard lock(lock_);
     ServerCopy& place = NoteLocked(server, item.id);
     place.may_be_taken = true;
     place.is_spared |= spared == Spared::kOthersWork;
-    return spared == Spared::kOthersWork ? result : AERROR::FILE_NOT_FOUND;
+    return spared == Spared::kOthersWork ? whose : Whose::kToStay;
   }
-  return spared == Spared::kAllButPartsSent && whole ? AERROR::FILE_NOT_FOUND : result;
+  return spared == Spared::kAllButPartsSent && whole ? Whose::kToStay : whose;
 }
 
 void ServerPlaces::NoteSent(const IProtocol_V2& server, const std::string& place, SentContent sent,

@@ -25,11 +25,10 @@
 struct ServerCopy {
   // Whether a look-up has found a version that was known.
   bool IsKnown(const _FS_FILE_V2& found) const;
-  // SUCCESS when it is all or a part of what was sent, ALREADY_EXISTS when it is somebody else's,
-  // FILE_READ_FAILED when the server doesn't give it. After a success `whole` is the version of the
+  // It is ours when it is all or a part of what was sent. Then `whole` is the version of the
   // content that it is as a whole; else 0.
-  AERROR CheckContent(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
-                      const std::shared_ptr<_FS_HANDLE>& handle, unsigned long long* whole) const;
+  Whose WhoseIs(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
+                const std::shared_ptr<_FS_HANDLE>& handle, unsigned long long* whole) const;
   // Whether anything of a content was, but for the one of that version.
   bool HasSent(unsigned long long except = 0) const;
   bool IsThere() const { return !versions.empty() || !sent.empty(); }  // Perhaps.
@@ -66,11 +65,10 @@ class ServerPlaces {
   // Which spares a question the path. Also lets go of what can no longer come late.
   bool IsEmpty() const;
   ServerCopy KnownAt(const IProtocol_V2& server, const std::string& place) const;
-  // SUCCESS when a late delete of `item` may take what a look-up has found; ALREADY_EXISTS when
-  // that is somebody else's, which the next file of the name spares, too; FILE_NOT_FOUND when it is
-  // to stay for another reason. Any other failure means "don't know".
-  AERROR CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item, const _FS_FILE_V2& found,
-                     Spared spared = Spared::kOthersWork);
+  // Of what a look-up has found, when a late delete comes for `item`. If it is somebody else's, the
+  // next file of the name spares it, too.
+  Whose CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item, const _FS_FILE_V2& found,
+                    Spared spared = Spared::kOthersWork);
 
   // An upload has sent this there. Of several attempts with one content the longest and the last
   // count: the server's copy may end where either was cut.

@@ -92,10 +92,10 @@ const char* InplaceWatch::Look(File& node) {
   // Late writes that are still under way look like somebody else's work, too.
   const Version seen(found.size, found.mtime);
   if (std::exchange(last_seen_, seen) != seen) return not_seen;
-  const AERROR writer = FindWriter(node, *protocol, found);
+  const Whose writer = FindWriter(node, *protocol, found);
   // Which no open sees while the watch goes on.
-  if (writer == AERROR::ALREADY_EXISTS) return "saved by somebody else";
-  if (writer != AERROR::SUCCESS) return not_seen;
+  if (writer == Whose::kOthers) return "saved by somebody else";
+  if (writer != Whose::kOurs) return not_seen;
   TS_LOG(
       WARNING, kLogFileSystem,
       "INPLACE-WATCH-OVERWRITTEN path=%s server_size=%lld -- the failed PUT's late writes landed "
@@ -104,29 +104,28 @@ const char* InplaceWatch::Look(File& node) {
   return node.ReuploadFromCache() ? "re-upload queued" : "re-upload NOT queued";
 }
 
-AERROR InplaceWatch::FindWriter(File& node, IProtocol_V2& protocol,
-                                const _FS_FILE_V2& found) const {
+Whose InplaceWatch::FindWriter(File& node, IProtocol_V2& protocol, const _FS_FILE_V2& found) const {
   const std::string place = node.PlaceOnServer();
   const ServerCopy known = node.KnownCopy(place);
-  if (known.sent.empty()) return AERROR::CANCEL;
+  if (known.sent.empty()) return Whose::kUnknown;
   // One of the node's, as an unmount closes them: it waits for no long download.
   const auto handle = node.OpenHandleRead(node.Self());
   const ScopeExit close([&] { node.CloseHandle(handle.get()); });
   unsigned long long whole = 0;
-  const AERROR result = known.CheckContent(protocol, place, found, handle, &whole);
+  const Whose whose = known.WhoseIs(protocol, place, found, handle, &whole);
   if (whole == node.unsent().ContentVersion()) {  // Ours, stored late, and with another time.
     ServerPlaces::Instance().NoteVersion(protocol, place, {found.size, found.mtime});
-    return AERROR::CANCEL;
+    return Whose::kToStay;
   }
-  if (result != AERROR::ALREADY_EXISTS || !node.IsContentCached()) return result;
+  if (whose != Whose::kOthers || !node.IsContentCached()) return whose;
   // What may be a mix is uploaded over as well: that is refused, and so both versions stay.
   PreventTimeoutCacheIO ours(node.GetCacheObject());
   Likeness likeness(ours, node.Size());
   const AERROR read = CallProtocol(protocol, nullptr, [&](char** msg) {
     return protocol.Read(place.c_str(), 0, found.size, handle, &likeness, msg);
   });
-  if (likeness.is_alike()) return AERROR::SUCCESS;
-  return read == AERROR::SUCCESS ? result : read;
+  if (likeness.is_alike()) return Whose::kOurs;
+  return read == AERROR::SUCCESS ? whose : Whose::kUnknown;
 }
 
 void InplaceWatch::End(const char* why) {

@@ -6,6 +6,7 @@
 
 #include "common/async_obj.h"
 #include "common/protocol.h"
+#include "filesystem/serverops/whose.h"
 #include "platform/clock.h"
 
 class File;
@@ -29,9 +30,8 @@ class InplaceWatch final : private IAsyncObj {
   void Canceled(void* context) override;
   // Why the watch is over; null while it goes on.
   const char* Look(File& node);
-  // SUCCESS when an earlier upload has written into it, or may have; ALREADY_EXISTS when it is
-  // somebody else's; any other answer when there is nothing to do yet.
-  AERROR FindWriter(File& node, IProtocol_V2& protocol, const _FS_FILE_V2& found) const;
+  // Ours when an earlier upload has written into it, or may have.
+  Whose FindWriter(File& node, IProtocol_V2& protocol, const _FS_FILE_V2& found) const;
   void End(const char* why);
 
   const std::weak_ptr<File> node_;

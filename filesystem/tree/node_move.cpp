@@ -268,12 +268,6 @@ AERROR NodeMove::LookForUnseen(MoveFacts* facts) {
   return IsNotFound(found) ? AERROR::SUCCESS : found;
 }
 
-AERROR NodeMove::CheckShown(std::string* message) const {
-  if (!replaced_ || shown_.Is(replaced_)) return AERROR::SUCCESS;
-  *message = "Somebody else has saved this file meanwhile.";
-  return AERROR::ALREADY_EXISTS;
-}
-
 // What a program has been shown and has read is also what its save by rename replaces. And the
 // server's copy goes only if it is known here: that is looked up, as before an upload goes over a
 // file.
@@ -286,9 +280,9 @@ AERROR NodeMove::CheckOthersWork(Route route) {
     if (route == Route::kDirect && (is_replaced || file->IsVersionInDoubt()))
       result = RideOutOutage([&] { return file->CheckOthersWorkThere(&message); });
     // Last: the look may have waited for long, and a listing have told of others' work meanwhile.
-    if (is_replaced && result == AERROR::SUCCESS) result = CheckShown(&message);
     if (is_replaced && result == AERROR::SUCCESS)
-      result = file->CheckVersionRead(&message, process_);
+      result =
+          ResultFor(shown_.Is(file) ? file->CheckVersionRead(process_) : Whose::kOthers, &message);
     if (result == AERROR::SUCCESS) continue;
     has_spared_others_work_ = result == AERROR::ALREADY_EXISTS;
     if (result != AERROR::CANCEL) file->ReportError(FS_EVENT::kRename, result, message);

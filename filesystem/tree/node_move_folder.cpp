@@ -24,8 +24,8 @@ constexpr milliseconds kOldFolderCheck{300};
 AERROR NodeMove::RenameFolder() {
   node_->SetSkipFileOperTempFile(false);
   if (replaced_) {
-    std::string message;
-    if (const AERROR result = CheckShown(&message)) return Refuse(result, message);
+    std::string why;
+    if (!shown_.Is(replaced_)) return Refuse(ResultFor(Whose::kOthers, &why), why);
     if (const AERROR result = replaced_->ConfirmEmpty()) return result;
   }
   const std::string old_id = node_->BuildServerId();

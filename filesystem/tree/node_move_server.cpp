@@ -180,17 +180,16 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     const _FS_FILE_V2 known = AsLastReported(target);
     old.size = known.size;
     old.mtime = server_.MovesKeepTimes() ? known.mtime : "";
-    bool is_open = false;
-    AERROR left = RunServerDelete(*connector_, old, {}, /*in_doubt=*/true, &is_open);
-    if (left == AERROR::ALREADY_EXISTS && !old.mtime.empty() && HasMoveChangedTime()) {
+    DeleteOutcome left = RunServerDelete(*connector_, old, {}, /*in_doubt=*/true);
+    if (left.result == AERROR::ALREADY_EXISTS && !old.mtime.empty() && HasMoveChangedTime()) {
       old.mtime = "";  // As this one's.
-      left = RunServerDelete(*connector_, old, {}, /*in_doubt=*/true, &is_open);
+      left = RunServerDelete(*connector_, old, {}, /*in_doubt=*/true);
     }
-    if (is_open) {  // It goes when the server answers.
+    if (left.is_unanswered) {  // It goes when the server answers.
       PathOpChain::Instance().QueueDelete(mount_point_, old.id, connector_, old, {},
                                           folder_->ReportOfLateRefusal(aside_name));
-    } else if (left != AERROR::SUCCESS) {
-      folder_->ReportOfLateRefusal(aside_name)(left);
+    } else if (left.result != AERROR::SUCCESS) {
+      folder_->ReportOfLateRefusal(aside_name)(left.result);
       folder_->listing().Forget();
     }
     return result;

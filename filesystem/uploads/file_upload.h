@@ -174,18 +174,18 @@ class FileUpload : public FileCache,
   };
   AERROR CheckServerVersion(const std::string& id, const std::shared_ptr<_FS_HANDLE>& handle,
                             FoundCopy* found, std::string* message);
-  // SUCCESS when the server's copy is just what is cached, ALREADY_EXISTS when it isn't.
-  AERROR CompareWithCache(IProtocol_V2& protocol, const std::string& id, long long size,
-                          const std::shared_ptr<_FS_HANDLE>& handle);
+  // Ours when it is just what is cached.
+  Whose CompareWithCache(IProtocol_V2& protocol, const std::string& id, long long size,
+                         const std::shared_ptr<_FS_HANDLE>& handle);
   // `place`: what is known there counts. `id`: what the server has there.
-  AERROR CheckWhose(IProtocol_V2& protocol, const std::string& place, const std::string& id,
-                    const std::shared_ptr<_FS_HANDLE>& handle, FoundCopy* copy);
+  Whose WhoseIs(IProtocol_V2& protocol, const std::string& place, const std::string& id,
+                const std::shared_ptr<_FS_HANDLE>& handle, FoundCopy* copy);
 
   // time_push.cpp
   AERROR PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,
                    const char* consequence);
   bool MergeUploadedItem(const Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item);
-  AERROR CheckCachedContent(IProtocol_V2& protocol, const _FS_FILE_V2& item);
+  Whose CheckCachedContent(IProtocol_V2& protocol, const _FS_FILE_V2& item);
   void RunSetFileTimeJob();
 
   Lazy<JobQueue> jobs_;

@@ -43,14 +43,14 @@ AERROR FileUpload::CheckServerVersion(const std::string& id,
   if (IsNotFound(result)) found->item.ctx.clear();
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;
-  const AERROR whose = CheckWhose(*protocol, id, id, handle, found);
-  if (whose != AERROR::ALREADY_EXISTS) return whose;
-  TS_LOG(WARNING, kLogFileSystem,
-         "AsyncJobUpload: %s has been saved by somebody else since the last attempt - not "
-         "overwriting it",
-         BuildPath('/').c_str());
-  *message = "Somebody else has saved this file meanwhile.";
-  return AERROR::ALREADY_EXISTS;
+  const Whose whose = WhoseIs(*protocol, id, id, handle, found);
+  if (whose == Whose::kOthers) {
+    TS_LOG(WARNING, kLogFileSystem,
+           "AsyncJobUpload: %s has been saved by somebody else since the last attempt - not "
+           "overwriting it",
+           BuildPath('/').c_str());
+  }
+  return ResultFor(whose, message);
 }
 
 std::string FileUpload::PlaceOnServer() {
@@ -83,29 +83,28 @@ void FileUpload::LeaveCopy(const std::string& place) {
     ServerPlaces::Instance().NoteVersion(*protocol, place, version);
 }
 
-// SUCCESS when an upload may go over it, ALREADY_EXISTS when it is somebody else's work,
-// FILE_READ_FAILED when that can't be told.
-AERROR FileUpload::CheckWhose(IProtocol_V2& protocol, const std::string& place,
-                              const std::string& id, const std::shared_ptr<_FS_HANDLE>& handle,
-                              FoundCopy* copy) {
+Whose FileUpload::WhoseIs(IProtocol_V2& protocol, const std::string& place, const std::string& id,
+                          const std::shared_ptr<_FS_HANDLE>& handle, FoundCopy* copy) {
   const ServerCopy known = KnownCopy(place);
   const _FS_FILE_V2& found = copy->item;
-  if (known.IsKnown(found)) return AERROR::SUCCESS;
-  AERROR result = known.CheckContent(protocol, id, found, handle, &copy->content);
+  if (known.IsKnown(found)) return Whose::kOurs;
+  Whose whose = known.WhoseIs(protocol, id, found, handle, &copy->content);
   const bool is_alike = found.size == Size() && !(found.attr & kAttrFolder);
-  if (result == AERROR::ALREADY_EXISTS && is_alike)  // Somebody may have brought it there.
-    result = CompareWithCache(protocol, id, found.size, handle);
-  if (result == AERROR::SUCCESS)
+  if (whose == Whose::kOthers && is_alike)  // Somebody may have brought it there.
+    whose = CompareWithCache(protocol, id, found.size, handle);
+  if (whose == Whose::kOurs)
     ServerPlaces::Instance().NoteVersion(protocol, place, {found.size, found.mtime});
-  return result;
+  return whose;
 }
 
-AERROR FileUpload::CompareWithCache(IProtocol_V2& protocol, const std::string& id, long long size,
-                                    const std::shared_ptr<_FS_HANDLE>& handle) {
-  if (size == 0) return AERROR::SUCCESS;
-  if (!IsContentCached()) return AERROR::ALREADY_EXISTS;
+Whose FileUpload::CompareWithCache(IProtocol_V2& protocol, const std::string& id, long long size,
+                                   const std::shared_ptr<_FS_HANDLE>& handle) {
+  if (size == 0) return Whose::kOurs;
+  if (!IsContentCached()) return Whose::kOthers;
   PreventTimeoutCacheIO ours(GetCacheObject());
-  return CompareContent(protocol, id, 0, size, ours, handle);
+  const AERROR result = CompareContent(protocol, id, 0, size, ours, handle);
+  if (result == AERROR::ALREADY_EXISTS) return Whose::kOthers;
+  return result == AERROR::SUCCESS ? Whose::kOurs : Whose::kUnknown;
 }
 
 bool FileUpload::IsNewToServer() {

@@ -106,14 +106,14 @@ void FileUpload::QueueTimeSync(const char* from) {
 }
 
 // After a time was set. Only a small file is worth a download.
-AERROR FileUpload::CheckCachedContent(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
+Whose FileUpload::CheckCachedContent(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
   constexpr long long kSmall = 4 << 20;
   const std::shared_ptr<ICacheObj> object = GetCacheObject();
   const bool is_empty = !object || object->GetCachedBytes() == 0;  // Also when it is to come anew.
-  if (is_empty || item.size == 0 || item.size > kSmall) return AERROR::SUCCESS;
+  if (is_empty || item.size == 0 || item.size > kSmall) return Whose::kOurs;
   // What is missing would pass for a difference.
   const auto give_up = [this] { return IsDriveGoingAway(); };
-  if (const AERROR result = object->FillUpTo(item.size, this, give_up)) return result;
+  if (object->FillUpTo(item.size, this, give_up) != AERROR::SUCCESS) return Whose::kUnknown;
   return CompareWithCache(protocol, item.id, item.size, NewHandle());
 }
 
@@ -141,7 +141,8 @@ void FileUpload::RunSetFileTimeJob() {
                         : CheckServerVersion(item.id, NewHandle(), &found, &message);
     if (result == AERROR::SUCCESS)
       result = PushTimes(*protocol, sent, item, "the server keeps its modification time");
-    if (result == AERROR::SUCCESS && !is_confirmed) result = CheckCachedContent(*protocol, item);
+    if (result == AERROR::SUCCESS && !is_confirmed)
+      result = ResultFor(CheckCachedContent(*protocol, item));
     if (result == AERROR::ALREADY_EXISTS) {
       ForgetExpectedTime();
       DistrustRecord();

@@ -131,8 +131,9 @@ AERROR Transfer::Conclude(IProtocol_V2* protocol, const _FS_FILE_V2& stored, AER
 AERROR Transfer::LookAfterwards(AERROR result) {
   const std::shared_ptr<IProtocol_V2> protocol = node_.GetProtocol();
   const std::shared_ptr<FileUpload> parent = folder.lock();
-  const bool is_open = IsNoWord(result) || (may_pass && result != AERROR::SUCCESS);
-  if (!is_open || !protocol || !parent || hopeless || IsGivenUp() || node_.jobs().IsCancelled())
+  const bool may_have_landed = IsNoWord(result) || (may_pass && result != AERROR::SUCCESS);
+  if (!may_have_landed || !protocol || !parent || hopeless || IsGivenUp() ||
+      node_.jobs().IsCancelled())
     return result;
 
   const std::string last_message = std::exchange(message, {});
@@ -321,7 +322,7 @@ AERROR Transfer::CheckNameIsOurs(IProtocol_V2& protocol, const _FS_FILE_V2& stor
   AERROR result = id.empty() ? AERROR::NOT_SUPPORTED : LookUpItem(protocol, id, item, &found.item);
   if (IsNotFound(result)) return AERROR::SUCCESS;
   if (result == AERROR::SUCCESS) {
-    result = node_.CheckWhose(protocol, place, id, handle, &found);
+    result = ResultFor(node_.WhoseIs(protocol, place, id, handle, &found));
     if (result == AERROR::SUCCESS) NoteIfLanded(std::move(found.item), id, found.content);
     if (result == AERROR::SUCCESS) return result;
   }
@@ -331,8 +332,7 @@ AERROR Transfer::CheckNameIsOurs(IProtocol_V2& protocol, const _FS_FILE_V2& stor
   }
   TS_LOG(WARNING, kLogFileSystem,
          "AsyncJobUpload: somebody else has saved a file as %s - not overwriting it", path.c_str());
-  message = "Somebody else has saved a file of this name.";
-  return AERROR::ALREADY_EXISTS;
+  return ResultFor(Whose::kOthersName, &message);
 }
 
 // Something on the way may have confirmed an upload that never reached the server. That shows by
@@ -343,7 +343,7 @@ bool Transfer::HasArrived(IProtocol_V2& protocol, const SentContent& sent,
   const std::string& id = stored.id.empty() ? server_id : stored.id;
   bool is_whole = false;
   return stored.size == sent.size() &&
-         sent.Compare(protocol, id, stored.size, handle, &is_whole) == AERROR::SUCCESS && is_whole;
+         sent.Compare(protocol, id, stored.size, handle, &is_whole) == Whose::kOurs && is_whole;
 }
 
 void Transfer::ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored) {

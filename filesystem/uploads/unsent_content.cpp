@@ -144,8 +144,8 @@ void UnsentContent::SettleCutPut(IProtocol_V2& protocol, const Transfer& transfe
   }
   unsigned long long whole = 0;
   if (lookup != AERROR::SUCCESS ||
-      node_.KnownCopy().CheckContent(protocol, key, found, std::make_shared<_FS_HANDLE>(),
-                                     &whole) != AERROR::SUCCESS) {
+      node_.KnownCopy().WhoseIs(protocol, key, found, std::make_shared<_FS_HANDLE>(), &whole) !=
+          Whose::kOurs) {
     return leave(lookup == AERROR::SUCCESS ? found.size : -1, "not clearly this PUT's");
   }
   // Only the answer may have been cut off; and without a kept copy even a part is worth having.

@@ -73,12 +73,12 @@ TEST(SentContent, KnowsWhatAnUploadLeavesAfterTheFileHasChanged) {
     const auto handle = std::make_shared<_FS_HANDLE>();
     bool is_whole = false;
     EXPECT_EQ(sent.Compare(server, server.IdOf("a"), std::ssize(found), handle, &is_whole),
-              is_ours ? AERROR::SUCCESS : AERROR::ALREADY_EXISTS)
+              is_ours ? Whose::kOurs : Whose::kOthers)
         << what;
     server.Fail(Op::kRead, AERROR::TIMEDOUT);
     if (!is_ours || found.empty()) continue;
     EXPECT_EQ(sent.Compare(server, server.IdOf("a"), std::ssize(found), handle, &is_whole),
-              AERROR::FILE_READ_FAILED);
+              Whose::kUnknown);
   }
 }
 
@@ -102,8 +102,7 @@ TEST(SentContent, IsKnownByWhatTheLastOfSeveralCutUploadsHasLeft) {
     unsigned long long whole = 0;
     const ServerCopy known = places.KnownAt(server, "a");
     const auto handle = std::make_shared<_FS_HANDLE>();
-    EXPECT_EQ(known.CheckContent(server, server.IdOf("a"), found, handle, &whole), AERROR::SUCCESS)
-        << left;
+    EXPECT_EQ(known.WhoseIs(server, server.IdOf("a"), found, handle, &whole), Whose::kOurs) << left;
     EXPECT_EQ(whole, 0u);
   }
 }
@@ -127,12 +126,12 @@ TEST(ServerPlaces, KnowWhatHasLandedAsAWholeOnly) {
   };
   send("landed", 1);
   places.NoteLanded(server, id);
-  EXPECT_EQ(whose(Spared::kOthersWork), AERROR::SUCCESS);
+  EXPECT_EQ(whose(Spared::kOthersWork), Whose::kOurs);
   server.Put("a", std::string(6, '\0'));
-  EXPECT_EQ(whose(Spared::kOthersWork), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(whose(Spared::kOthersWork), Whose::kOthers);
   server.Put("a", "landed");
   send("another", 2);
-  EXPECT_EQ(whose(Spared::kAllButSent), AERROR::FILE_NOT_FOUND) << "only the other's rest may go";
+  EXPECT_EQ(whose(Spared::kAllButSent), Whose::kToStay) << "only the other's rest may go";
 }
 
 // Thousands of files may be copied to a server, and never opened again.

@@ -1,0 +1,37 @@
+// Whose is the copy of a file that the server has?
+#pragma once
+
+#include <string>
+
+#include "common/aerror.h"
+
+enum class Whose {
+  kOurs,             // A version that was known here, or content that was sent.
+  kToStay,           // Whosever it is, who asks has nothing to take there.
+  kOthers,           // Somebody else has saved it.
+  kOthersSinceRead,  // So he has since the program that asks has read the file.
+  kOthersName,       // It is another file, which has taken the name.
+  kUnknown,          // The server doesn't give its content.
+};
+
+// What becomes of a change that would replace or delete it, and `why`, in words for the user.
+inline AERROR ResultFor(Whose whose, std::string* why = nullptr) {
+  const auto refuse = [why](const char* text) {
+    if (why) *why = text;
+    return AERROR::ALREADY_EXISTS;
+  };
+  switch (whose) {
+    case Whose::kOurs:
+    case Whose::kToStay:
+      return AERROR::SUCCESS;
+    case Whose::kOthers:
+      return refuse("Somebody else has saved this file meanwhile.");
+    case Whose::kOthersSinceRead:
+      return refuse("Somebody else has saved this file since it was read.");
+    case Whose::kOthersName:
+      return refuse("Somebody else has saved a file of this name.");
+    case Whose::kUnknown:
+      break;
+  }
+  return AERROR::FILE_READ_FAILED;
+}
