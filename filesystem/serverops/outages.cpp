@@ -104,11 +104,7 @@ void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server,
     outage.asked_at = now;
   }
   RunOnMetaQueue([server, choose = std::move(choose)](bool cancelled) {
-    if (!cancelled) {
-      const _FS_FILE_V2 item = choose();
-      _FS_FILE_V2 found;
-      static_cast<void>(LookUpItem(*server, item.id, item, &found));
-    }
+    if (!cancelled) static_cast<void>(AskAbout(*server, choose()));
     std::lock_guard lock(g_lock);
     g_outages[server.get()].is_asked = false;
   });

@@ -218,6 +218,22 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
   return result;
 }
 
+AERROR AskAbout(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
+  if (!(item.attr & kAttrFolder)) {
+    _FS_FILE_V2 found;
+    return LookUpItem(protocol, item.id, item, &found);
+  }
+  struct Nobody final : IFileList {
+    AERROR AddFile(const _FS_FILE_V2*) override { return AERROR::SUCCESS; }
+  } nobody;
+  const auto asked = Clock::now();
+  const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
+    return protocol.GetFileList(item.id.c_str(), &nobody, msg);
+  });
+  NoteLook(protocol, result, Clock::now() - asked);
+  return result;
+}
+
 AERROR RideOutOutage(const std::function<AERROR()>& look, std::chrono::milliseconds patience) {
   const OutageDeadline deadline = platform::Now() + patience;
   for (bool is_first = true;; is_first = false) {

@@ -95,6 +95,10 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
 AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& like,
                   _FS_FILE_V2* found, std::string* message = nullptr);
 
+// Only to learn whether the server is there. Folders are listed: many connectors know without it
+// that there is a root, or another folder at the top.
+AERROR AskAbout(IProtocol_V2& protocol, const _FS_FILE_V2& item);
+
 // GetFileInfo into a record that holds what the server said last. Some services only tell that the
 // item exists, and leave the rest alone: a blank record would then pass for an empty file.
 AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,

@@ -65,14 +65,35 @@ TEST_P(Outage, WhatWasSavedMeanwhileGoesOutOnceTheServerIsBack) {
 }
 
 TEST_P(Outage, SoDoesANewFileInARootThatTheConnectorKnowsByItself) {
-  server->Put("other", "x");
+  for (Tree files : {Tree{}, Tree{{"other", "x"}}}) {
+    SCOPED_TRACE(files.size());
+    for (const auto& [name, content] : files) server->Put(name, content);
+    Mount({.ini = "upload_retry_count=0"});
+    Names(drive.path());
+    BeginOutage();
+    WriteFile(drive / "new", files["new"] = "new");
+    ASSERT_TRUE(drive.Settle());
+    server->Heal();
+    ExpectAllSent(files);
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+    server->Remove("new");
+  }
+}
+
+TEST_P(Outage, SoDoesAFileThatWasDeletedAndMadeAnew) {
+  server->Put("a", "old");
   Mount({.ini = "upload_retry_count=0"});
-  Names(drive.path());
+  Sh("cat a");
+  const auto upload = WriteAndHold("a", "changed");
+  EXPECT_EQ(Unlink("a"), 0);
   BeginOutage();
-  WriteFile(drive / "new", "new");
-  ASSERT_TRUE(drive.Settle());
+  server->ForgetCalls();
+  upload->Fail(AERROR::TIMEDOUT);
+  ASSERT_TRUE(Eventually([&] { return server->Count(Op::kInfo) > 0; }));  // The delete has begun.
+  WriteFile(drive / "a", "new");
+  LetMinutesPass();
   server->Heal();
-  ExpectAllSent({{"new", "new"}, {"other", "x"}});
+  ExpectAllSent({{"a", "new"}});
 }
 
 TEST_P(Outage, WhatAColleagueHasSavedMeanwhileIsSparedWithoutBeingAskedFor) {

@@ -77,7 +77,8 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
             const std::shared_ptr<File> in = weak.lock();
             return in && in->children().NameEpoch(name_key) == epoch;
           },
-      .retry_only_while_held = !server().ids_follow_names,
+      // A stored path may be another file's by now.
+      .retry_only_while_held = server().ids_are_paths && !server().ids_follow_names,
       .spared = target.spared,
       // It was sent a while ago, or may not be there.
       .in_doubt = target.from_rename || target.result != AERROR::SUCCESS};
@@ -102,7 +103,7 @@ void File::WatchForLateWrites() {
   InplaceWatch::Start(Self(), path, KnownCopy().late_until);
 }
 
-// Many connectors know without the server that there is a root, or another folder at the top.
+// A file, where there is one, as folders are listed for it.
 _FS_FILE_V2 File::ItemToAskFor() {
   std::shared_ptr<File> item = Self();
   for (const auto& child : SnapshotChildren()) {

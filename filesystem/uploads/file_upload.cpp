@@ -266,13 +266,10 @@ AERROR FileUpload::AskServer() {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   const std::shared_ptr<FileUpload> folder = GetParentNode();
   if (!protocol || !folder) return AERROR::CANCEL;
-  _FS_FILE_V2 item, found;
-  if (server().ids_are_paths || HasServerId()) {
-    item.id = PlaceOnServer();
-  } else {
-    item = folder->ItemToAskFor();
-  }
-  return LookUpItem(*protocol, item.id, item, &found);
+  if (!server().ids_are_paths && !HasServerId()) return AskAbout(*protocol, folder->ItemToAskFor());
+  _FS_FILE_V2 item;
+  item.id = PlaceOnServer();
+  return AskAbout(*protocol, item);
 }
 
 void FileUpload::ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result) {
