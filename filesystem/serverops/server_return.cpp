@@ -1,6 +1,7 @@
 #include "filesystem/serverops/server_return.h"
 
 #include <algorithm>
+#include <atomic>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -8,11 +9,31 @@
 #include "common/async_obj.h"
 #include "common/log.h"
 #include "filesystem/base/bindings.h"
+#include "filesystem/base/interruptible_wait.h"
 #include "filesystem/serverops/outages.h"
 
 namespace {
 
-constexpr std::chrono::milliseconds kClockCheck{500};
+using std::chrono::milliseconds;
+using std::chrono::nanoseconds;
+
+constexpr milliseconds kClockCheck{500};
+
+constexpr std::chrono::seconds kForLatecomers{3};
+constexpr milliseconds kShortestPause{250}, kLongestPauseOfPrograms{1000}, kLongestBusyPause{4000};
+constexpr milliseconds kPauseCheck{10};
+constexpr int kMostFailures = 3;  // Of calls, although the server answers.
+
+std::atomic<milliseconds> g_second = milliseconds(1000);
+
+// Of a Patience, or a pause in it.
+nanoseconds Scaled(nanoseconds time) { return time * g_second.load().count() / 1000; }
+
+// The pause after that many questions or calls.
+nanoseconds PauseAfter(int tries, milliseconds longest) {
+  constexpr int kMostDoublings = 8;
+  return Scaled(std::min(kShortestPause * (1 << std::min(tries - 1, kMostDoublings)), longest));
+}
 
 }  // namespace
 
@@ -39,13 +60,94 @@ ServerReturn& ServerReturn::Instance() {
   return *instance;
 }
 
+void ServerReturn::SetSecondForTest(milliseconds time) { g_second = time; }
+
+AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AERROR()>& call,
+                             const std::function<AERROR()>& look, Patience patience) {
+  const platform::TimePoint begun = platform::Now();
+  int failures = 0;
+  for (int tries = 1;; ++tries) {
+    const platform::TimePoint sent = platform::Now();
+    const AERROR result = call();
+    if (!MayBeOutage(result)) return result;
+
+    const nanoseconds took = platform::Now() - sent;
+    const bool is_busy = result == AERROR::RETRY;
+    const nanoseconds limit = Scaled(is_busy ? patience.busy : patience.away);
+    if (const AERROR answer = AwaitAnswer(server, look, limit)) return answer;
+
+    // What takes long the connector has repeated itself. But one that has got nothing at all may
+    // have waited on a line that the server has forgotten.
+    if (!is_busy) ++failures;
+    const bool is_forgotten = result == AERROR::TIMEDOUT && failures == 1;
+    const bool is_in_time = platform::Now() + (is_busy ? nanoseconds(0) : took) < begun + limit;
+    if (failures == kMostFailures || !(is_in_time || is_forgotten))
+      return is_busy ? AERROR::TIMEDOUT : result;
+    if (!Pause(PauseAfter(tries, kLongestBusyPause))) return AERROR::CANCEL;
+  }
+}
+
+// What the server says to `look`. While it is away only one of those who wait asks it, in short
+// pauses; once it has answered, each looks for itself.
+AERROR ServerReturn::AwaitAnswer(const IProtocol_V2& server, const std::function<AERROR()>& look,
+                                 nanoseconds patience) {
+  const platform::TimePoint begun = platform::Now();
+  for (;;) {
+    std::unique_lock lock(mutex_);
+    const auto known = silences_.find(&server);
+    const bool is_known = known != silences_.end();
+    const nanoseconds for_latecomers = std::min<nanoseconds>(patience, Scaled(kForLatecomers));
+    const platform::TimePoint end =
+        is_known ? std::max(known->second.since + patience, begun + for_latecomers)
+                 : begun + patience;
+    const platform::TimePoint now = platform::Now();
+    if (now >= end) return AERROR::TIMEDOUT;
+    if (is_known && (known->second.is_asked || now < known->second.next_question)) {
+      lock.unlock();
+      if (!Pause(kPauseCheck)) return AERROR::CANCEL;
+      continue;
+    }
+    if (is_known) known->second.is_asked = true;
+    lock.unlock();
+    const std::optional<AERROR> answer =
+        RunInterruptibly(look, std::chrono::ceil<milliseconds>(end - now));
+    lock.lock();
+    if (answer && !MayBeOutage(*answer)) {
+      silences_.erase(&server);
+      return *answer;
+    }
+    Silence& silence = silences_.try_emplace(&server, Silence{.since = begun}).first->second;
+    silence.is_asked = false;
+    silence.next_question =
+        platform::Now() + PauseAfter(++silence.questions, kLongestPauseOfPrograms);
+    lock.unlock();
+    if (IsWaitInterrupted()) return AERROR::CANCEL;
+  }
+}
+
+// False when the program is ended meanwhile.
+bool ServerReturn::Pause(nanoseconds time) {
+  const platform::TimePoint end = platform::Now() + time;
+  do {
+    if (IsWaitInterrupted()) return false;
+    std::this_thread::sleep_for(kPauseCheck);
+  } while (platform::Now() < end);
+  return true;
+}
+
 void ServerReturn::Await(const IProtocol_V2& server, Waiter waiter) {
   std::lock_guard lock(mutex_);
   lines_[&server].waiters.push_back(std::move(waiter));
   if (!std::exchange(is_watching_, true)) std::thread(&ServerReturn::Watch, this).detach();
 }
 
-void ServerReturn::NoteAnswer(const IProtocol_V2& server) { Hurry(server, kFirstPause); }
+void ServerReturn::NoteAnswer(const IProtocol_V2& server) {
+  {
+    std::lock_guard lock(mutex_);
+    silences_.erase(&server);
+  }
+  Hurry(server, kFirstPause);
+}
 
 void ServerReturn::AskNow(const IProtocol_V2& server) { Hurry(server, std::chrono::seconds(0)); }
 
@@ -60,6 +162,7 @@ void ServerReturn::Hurry(const IProtocol_V2& server, std::chrono::seconds pause)
 void ServerReturn::Forget(const IProtocol_V2& server) {
   std::lock_guard lock(mutex_);
   lines_.erase(&server);
+  silences_.erase(&server);
 }
 
 void ServerReturn::Watch() {

@@ -1,7 +1,8 @@
-// What waits for a server that doesn't answer, and goes on when it does.
+// The one place that waits for a server's word, and then goes on.
 //
-// While anything waits, the server is asked about that, in growing pauses; and soon after it has
-// answered something else. Thread-safe: the lock is a leaf, and nothing is called under it.
+// Programs wait in Persist. What they were told is done waits in Await: then the server is asked
+// about that, in growing pauses, and soon after it has answered something else. Thread-safe: the
+// lock is a leaf, and nothing is called under it.
 #pragma once
 
 #include <condition_variable>
@@ -15,6 +16,13 @@
 
 struct IProtocol_V2;
 
+// How long a program waits for a server that is away, from the first question without an answer,
+// or that is busy. Who comes after that time gives an outage 3 s more.
+struct Patience {
+  std::chrono::seconds away{20};
+  std::chrono::seconds busy{20};
+};
+
 class ServerReturn {
  public:
   static constexpr std::chrono::seconds kFirstPause{15}, kLongestPause{300};
@@ -27,6 +35,16 @@ class ServerReturn {
   };
 
   static ServerReturn& Instance();
+
+  // Makes `call` until it has the server's word, or patience or the program has ended. After each
+  // call without one, `look` asks about the item: somebody may have changed it, or the call have
+  // been carried out. It answers SUCCESS when the call may be made again; any other word ends this
+  // as its result. The calls run on this thread, and none is cut short. The looks may go on alone,
+  // so they own all that they touch, and wait for nothing themselves. TIMEDOUT: no word has come.
+  AERROR Persist(const IProtocol_V2& server, const std::function<AERROR()>& call,
+                 const std::function<AERROR()>& look, Patience patience = {});
+  // Makes the seconds of all Patience so long.
+  static void SetSecondForTest(std::chrono::milliseconds time);
 
   void Await(const IProtocol_V2& server, Waiter waiter);
   // The server has answered something, so it is worth asking.
@@ -45,6 +63,16 @@ class ServerReturn {
     bool is_asked = false;  // A Question is on its way.
   };
 
+  // A server that has given no answer to a look that programs wait for.
+  struct Silence {
+    platform::TimePoint since, next_question;
+    int questions = 0;
+    bool is_asked = false;
+  };
+
+  AERROR AwaitAnswer(const IProtocol_V2& server, const std::function<AERROR()>& look,
+                     std::chrono::nanoseconds patience);
+  static bool Pause(std::chrono::nanoseconds time);
   void Hurry(const IProtocol_V2& server, std::chrono::seconds pause);
   void Watch();
   void Ask(const IProtocol_V2* server);
@@ -53,5 +81,6 @@ class ServerReturn {
   std::mutex mutex_;
   std::condition_variable changed_;
   std::map<const IProtocol_V2*, Line> lines_;
+  std::map<const IProtocol_V2*, Silence> silences_;
   bool is_watching_ = false;  // A thread runs Watch.
 };

@@ -1,0 +1,158 @@
+#include "filesystem/serverops/server_return.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "filesystem/base/bindings.h"
+#include "filesystem/tests/memory_server.h"
+#include "platform/clock.h"
+#include "tests/support/support.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::nanoseconds;
+
+// Its clock goes 20 times as fast.
+class Persistence : public testing::Test {
+ protected:
+  Persistence() {
+    IAsyncQ* created = nullptr;
+    InitAsyncQ(4, &created, 0);
+    queue_ = ShareRefObject(created);
+    BindMetaQueue(created);
+    waits.Forget(server);  // It may have the address of an earlier test's.
+  }
+  ~Persistence() override {
+    clock_.request_stop();
+    queue_->Uninitialize();
+    BindMetaQueue(nullptr);
+  }
+
+  // A change, and the look after it. It is away until `back`, and then does what `word` says.
+  AERROR Ask(Patience patience = {}) {
+    const auto call = [this] {
+      ++calls;
+      return platform::Now() < back ? AERROR::TIMEDOUT : word();
+    };
+    const auto look = [this] {
+      ++looks;
+      return platform::Now() < back ? AERROR::TIMEDOUT : AERROR::SUCCESS;
+    };
+    begun = platform::Now();
+    const AERROR result = waits.Persist(server, call, look, patience);
+    waited = platform::Now() - begun;
+    return result;
+  }
+
+  ServerReturn& waits = ServerReturn::Instance();
+  const test::MemoryServer server{test::kPathIds};
+  std::function<AERROR()> word = [] { return AERROR::SUCCESS; };
+  platform::TimePoint back = platform::TimePoint::min(), begun;
+  nanoseconds waited{};
+  std::atomic<int> calls = 0, looks = 0;
+
+ private:
+  std::shared_ptr<IAsyncQ> queue_;
+  std::jthread clock_{[](const std::stop_token& stop) {
+    for (; !stop.stop_requested(); std::this_thread::sleep_for(1ms))
+      platform::AdvanceClockForTest(20ms);
+  }};
+};
+
+TEST_F(Persistence, RidesOutAnOutageOf20Seconds) {
+  back = platform::Now() + 15s;
+  EXPECT_EQ(Ask(), AERROR::SUCCESS);
+  EXPECT_EQ(calls, 2);
+}
+
+TEST_F(Persistence, GivesALongerOne3SecondsForEachWhoComesLater) {
+  back = platform::TimePoint::max();
+  EXPECT_EQ(Ask(), AERROR::TIMEDOUT);
+  EXPECT_GE(waited, 20s);
+  EXPECT_LT(waited, 25s);
+  EXPECT_EQ(Ask(), AERROR::TIMEDOUT);
+  EXPECT_GE(waited, 3s);
+  EXPECT_LT(waited, 8s);
+  back = platform::Now() + 1s;
+  EXPECT_EQ(Ask(), AERROR::SUCCESS);
+  back = platform::Now() + 15s;  // Another one.
+  EXPECT_EQ(Ask(), AERROR::SUCCESS);
+}
+
+TEST_F(Persistence, AsksOneQuestionForAllWhoWait) {
+  constexpr int kPrograms = 20;
+  back = platform::Now() + 15s;
+  std::atomic<int> done = 0;
+  {
+    std::vector<std::jthread> programs;
+    for (int i = 0; i < kPrograms; ++i) {
+      programs.emplace_back([&] {
+        const auto answer = [&] {
+          ++looks;
+          return platform::Now() < back ? AERROR::TIMEDOUT : AERROR::SUCCESS;
+        };
+        if (waits.Persist(server, answer, answer) == AERROR::SUCCESS) ++done;
+      });
+    }
+  }
+  EXPECT_EQ(done, kPrograms);
+  EXPECT_LT(looks, 5 * kPrograms);  // Two calls and two looks each, and the questions meanwhile.
+}
+
+// The server answers each look.
+TEST_F(Persistence, RepeatsACallAsLongAsThatMayHelp) {
+  struct Case {
+    const char* name;
+    AERROR word;
+    nanoseconds takes;
+    Patience patience;
+    std::pair<int, int> calls;
+    std::pair<nanoseconds, nanoseconds> waited;
+    AERROR result;
+  };
+  const Case cases[] = {
+      {"a refusal", AERROR::ACCESS_DENIED, 0s, {}, {1, 1}, {0s, 1s}, AERROR::ACCESS_DENIED},
+      {"a sign-in", AERROR::AUTH_FAILED, 0s, {}, {1, 1}, {0s, 1s}, AERROR::AUTH_FAILED},
+      {"a fault", AERROR::FAILED, 0s, {}, {3, 3}, {0s, 4s}, AERROR::FAILED},
+      {"a slow fault", AERROR::FAILED, 18s, {}, {1, 1}, {18s, 20s}, AERROR::FAILED},
+      {"a lost line", AERROR::TIMEDOUT, 30s, {}, {2, 2}, {60s, 65s}, AERROR::TIMEDOUT},
+      {"busy", AERROR::RETRY, 0s, {}, {5, 12}, {20s, 27s}, AERROR::TIMEDOUT},
+      {"busy, with patience",
+       AERROR::RETRY,
+       0s,
+       {.busy = 60s},
+       {12, 25},
+       {60s, 67s},
+       AERROR::TIMEDOUT},
+  };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    calls = 0;
+    word = [&] {
+      platform::AdvanceClockForTest(one.takes);
+      return one.word;
+    };
+    EXPECT_EQ(Ask(one.patience), one.result);
+    EXPECT_THAT(calls.load(),
+                testing::AllOf(testing::Ge(one.calls.first), testing::Le(one.calls.second)));
+    EXPECT_THAT(waited,
+                testing::AllOf(testing::Ge(one.waited.first), testing::Le(one.waited.second)));
+  }
+}
+
+TEST_F(Persistence, EndsWithWhatTheLookFinds) {
+  const auto lost = [this] { return ++calls, AERROR::TIMEDOUT; };
+  for (const AERROR found : {AERROR::FILE_NOT_FOUND, AERROR::ALREADY_EXISTS, AERROR::AUTH_FAILED}) {
+    calls = 0;
+    EXPECT_EQ(waits.Persist(server, lost, [found] { return found; }), found);
+    EXPECT_EQ(calls, 1);
+  }
+}
+
+}  // namespace
