@@ -59,8 +59,7 @@ class Call {
   }
 
   bool failed() const { return result_ != AERROR::SUCCESS; }
-  // A lock comes with its explanation, and the connector has waited for it already.
-  bool MayPass() const { return result_ == AERROR::RETRY && message_.empty(); }
+  bool MayPass() const { return result_ == AERROR::RETRY; }
   char* Failure(const char* default_message) const {
     return Fail(MapSessionError(session_, result_), message_.empty() ? default_message : message_,
                 result_);

@@ -211,14 +211,17 @@ TEST(Rename, GoesThroughBesideTransfers) {
   for (const int64_t download : {first, second}) EXPECT_EQ(CodeOf(Browser::Await(download)), 0);
 }
 
-TEST(Rename, OfALockedFileSaysSoOnceItsConnectorHasWaited) {
+TEST(Rename, OfALockedFileWaitsAndThenSaysSo) {
   fake::ShortenPauses();
   WebDavStorage storage;
   FaultProxy proxy(storage.server().port());
   WriteFile(storage.OnDisk("file"), "");
   const Browser browser(SpecOf(Over(proxy, storage)));
   const std::string file = browser.Child(browser.root_id(), "file").ToText();
-  proxy.Script({"ok", "ok", "*status 423"});  // Before, the new name is looked for.
+  std::vector<std::string> answers;
+  for (int attempt = 0; attempt < 5; ++attempt)
+    answers.insert(answers.end(), {"ok", "ok", "status 423"});  // First the new name is looked for.
+  proxy.Script(answers);
   EXPECT_EQ(Take(tsbr_rename(browser.handle(), file.c_str(), "new")).TextAt("error/msg"),
             "Somebody else has it open or has locked it.");
 }

@@ -24,9 +24,10 @@ class ExponentialBackoff {
   void GiveUpWhen(std::function<bool()> hurried) { hurried_ = std::move(hurried); }
 
   // Uses an attempt, waits 1, 2, 4, ... seconds and answers RETRY; FAILED when none is left. `told`
-  // is the wait that the service asks for, which only some policies grant. Being cancelled only
-  // cuts the wait short.
-  AERROR Backoff(const std::function<bool()>& cancelled = {}, std::chrono::seconds told = {});
+  // is the wait that the service asks for, which only some policies grant. Where `caller_repeats`
+  // the request, that is all: the caller pauses, too. Being cancelled only cuts the wait short.
+  AERROR Backoff(const std::function<bool()>& cancelled = {}, std::chrono::seconds told = {},
+                 bool caller_repeats = false);
 
  protected:
   std::vector<int> codes_;

@@ -122,9 +122,9 @@ class CURLImpl {
   void ExpectLateAnswer() { progress_.may_answer_late = true; }
 
   // For what deletes or replaces a file: when the service is too busy for it, or its answer leaves
-  // open whether it was done, the wait ends with RETRY. Somebody may have saved the file meanwhile,
-  // so only who can look at it again may repeat that. Nor does libcurl send it again when the
-  // connection ends without an answer, which is RETRY, too: a rename may have been done, and a
+  // open whether it was done, that is RETRY. Somebody may save the file meanwhile, so only who can
+  // look at it again may repeat that, after a pause of his own. Nor does libcurl send it again when
+  // the connection ends without an answer, which is RETRY, too: a rename may have been done, and a
   // second one would delete the renamed file and find nothing to put in its place. But a second
   // DELETE does no harm.
   void LeaveRepeatingToCaller() { caller_repeats_ = true; }

@@ -138,8 +138,8 @@ AERROR Query::BackOff(const _CURLRTN& answer) {
   }
   TS_LOG(MESSAGE, kLogProtocol, "%s >> %d time(s) backoff left", name, policy.GetLeft());
   const std::chrono::seconds told(ParseInteger(answer.Header("Retry-After")).value_or(0));
-  const AERROR result =
-      policy.Backoff([&answer] { return answer.handle->progress().Cancelled(); }, told);
+  const AERROR result = policy.Backoff([&answer] { return answer.handle->progress().Cancelled(); },
+                                       told, answer.handle->caller_repeats());
   TS_LOG(DEBUG, kLogProtocol, "%s >> %s", name,
          result == AERROR::RETRY ? "Backoff done. Retry" : "Backoff returns error");
   return result;

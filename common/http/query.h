@@ -43,7 +43,7 @@ AERROR RunQuery(CURLPool& pool, ExponentialBackoff& policy, const char* name,
 //   1. The transfer failed: its entry in `transport_errors`, else FAILED. Never repeated. But RETRY
 //      for a lost answer to a change that only the caller may repeat.
 //   2. `Policy` retries the status: wait and start again; FAILED when its attempts are used up.
-//      Some end with RETRY after the wait (see CURLImpl::LeaveRepeatingToCaller).
+//      Some are RETRY instead (see CURLImpl::LeaveRepeatingToCaller).
 //   3. The exact handler of the status, else that of http::kAnyStatus, else the class handler
 //      (http::k2xx, ...). Its result is the call's, but RETRY starts the next pass at once, which
 //      is how pages and parts are sent. FAILED after five 401s in a row, or 4 GiB.

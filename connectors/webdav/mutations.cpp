@@ -75,7 +75,7 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
     is_to_repeat = false;
     const Address server = address();
     curl.SetRequest("MOVE");
-    if (!must_be_new) curl.LeaveRepeatingToCaller();
+    curl.LeaveRepeatingToCaller();
     curl.AddHeader("Overwrite", must_be_new ? "F" : "T");
     if (IsQuickMove(item)) {
       curl.SetLowSpeedTimeout(kQuickMoveSeconds);
@@ -114,14 +114,13 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
   do {
     result = Query<WebDAVMutationBackoff>(
         "Move", send, {{http::k2xx, moved}, {http::k4xx, refused}},
-        {{http::kBadGateway, not_passed_on}, {http::kServiceUnavailable, AERROR::TIMEDOUT}},
-        UnreachableServer(), &last);
+        {{http::kBadGateway, not_passed_on}}, UnreachableServer(), &last);
   } while (result == AERROR::RETRY && is_to_repeat);
-  const bool is_locked = ExplainLock(last, msg);
-  return is_locked && result == AERROR::FAILED ? AERROR::RETRY : result;
+  ExplainLock(last, msg);
+  return result;
 }
 
-AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) {
+AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
   if (!parent || !record) return AERROR::INVALID_PARAMETER;
   const std::optional<std::string> id = ChildId(parent, record->name);
   if (!id) return AERROR::INVALID_NAME;
@@ -131,12 +130,15 @@ AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) 
     by_page = MayBePage(answer);
     return AERROR::SUCCESS;
   };
+  _CURLRTN last;
   const AERROR result = Query<WebDAVMutationBackoff>(
       __func__, [&](CURLImpl& curl) { return SendBare(curl, "MKCOL", *id, true); },
       {{http::k2xx, made}, {http::k3xx, AERROR::FOLDER_CREATION_FAILED}},
       {{http::kForbidden, AERROR::ACCESS_DENIED},
        {http::kMethodNotAllowed, AERROR::FOLDER_CREATION_FAILED}},  // The name is taken.
-      UnreachableServer());
+      UnreachableServer(), &last);
+  ExplainLock(last, msg);
+  if (result == AERROR::FAILED && IsBusy(last.status)) return AERROR::RETRY;
   if (result != AERROR::SUCCESS) return result;
   record->attr = kAttrFolder;
   return Confirm(*id, record, by_page);
@@ -184,8 +186,7 @@ AERROR WebDAV::Delete(_FS_FILE_V2* record, char** msg) {
       {{http::kBadRequest, refused},
        {http::kForbidden, AERROR::ACCESS_DENIED},
        {http::kNotFound, AERROR::FILE_NOT_FOUND},
-       {http::kPreconditionFailed, changed},
-       {http::kServiceUnavailable, AERROR::TIMEDOUT}},
+       {http::kPreconditionFailed, changed}},
       UnreachableServer(), &last);
   ExplainLock(last, msg);
   return result;

@@ -126,7 +126,6 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   _CURLRTN last;
   AERROR result = Query<WebDAVUploadBackoff>(__func__, put, {{http::k2xx, stored}},
                                              {{http::kBadRequest, refused},
-                                              {http::kForbidden, AERROR::ACCESS_DENIED},
                                               {http::kPreconditionFailed, refused},
                                               {http::kContentTooLarge, full},
                                               {http::kInsufficientStorage, full}},
@@ -138,6 +137,9 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
       flag == UPLOAD_FLAG::kNewName || result == AERROR::ALREADY_EXISTS || result == AERROR::RETRY;
   if (is_refused && !may_be_stored && body.handle())
     body.handle()->position = _FS_HANDLE::kNothingStored;
+  const bool is_forbidden = last.code == CURLE_OK && last.status == http::kForbidden;
+  const bool is_for_now = IsForbiddenForNow(*id, is_forbidden && result == AERROR::RETRY);
+  if (is_forbidden && !is_for_now) result = AERROR::ACCESS_DENIED;
   if (result == AERROR::SUCCESS) {
     if (is_trial) compares_tags_ = false;
     record->ctx.clear();  // That was the replaced version's.
@@ -149,11 +151,19 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     if (worth_repeating) result = AERROR::TIMEDOUT;
   }
   // A lock may pass, as silence does, but isn't told as that.
-  const bool is_locked = ExplainLock(last, msg);
-  if (result != AERROR::FAILED || is_locked) return result;
+  ExplainLock(last, msg);
+  if (result != AERROR::FAILED || last.status == http::kLocked) return result;
   const bool is_refused_write =
       last.code == CURLE_OK && !last.Succeeded() && !SaysNothing(last.status);
   return is_refused_write ? AERROR::FILE_WRITE_FAILED : AERROR::TIMEDOUT;
+}
+
+bool WebDAV::IsForbiddenForNow(const std::string& id, bool is_forbidden) {
+  constexpr int kMostRepeats = 4;
+  const std::lock_guard lock(mutex_);
+  if (is_forbidden && ++forbidden_uploads_[id] <= kMostRepeats) return true;
+  forbidden_uploads_.erase(id);
+  return false;
 }
 
 // Nextcloud and ownCloud give each file an id, by which its shares and versions know it. They tell

@@ -70,10 +70,9 @@ TransportErrors WebDAV::UnreachableServer() {
   return errors;
 }
 
-bool WebDAV::ExplainLock(const _CURLRTN& refusal, char** msg) {
-  const bool is_locked = refusal.status == http::kLocked;
-  if (is_locked) http_error_message::Put(msg, "Somebody else has it open or has locked it.");
-  return is_locked;
+void WebDAV::ExplainLock(const _CURLRTN& refusal, char** msg) {
+  if (refusal.status == http::kLocked)
+    http_error_message::Put(msg, "Somebody else has it open or has locked it.");
 }
 
 // Some servers redirect a folder's URL to the one with a final slash, others refuse it. One that

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <functional>
 #include <future>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -22,17 +23,23 @@ using WebDAVExponentialBackoff = BackoffOn<http::kForbidden, http::kTooManyReque
 using WebDAVReadBackoff =
     BackoffOn<http::kTooManyRequests, http::kInternalServerError, http::kGatewayTimeout>;
 // Nextcloud locks a file, and the folders above it, while somebody reads it.
-using WebDAVMutationBackoff = BackoffOn<http::kLocked, http::kTooManyRequests,
-                                        http::kInternalServerError, http::kGatewayTimeout>;
-using WebDAVDeleteBackoff = BackoffOn<http::kLocked, http::kTooManyRequests>;
-using WebDAVUploadBackoff = BackoffOn<http::kConflict, http::kLocked, http::kTooManyRequests,
-                                      http::kInternalServerError, http::kGatewayTimeout>;
+using WebDAVMutationBackoff =
+    BackoffOn<http::kLocked, http::kTooManyRequests, http::kInternalServerError,
+              http::kServiceUnavailable, http::kGatewayTimeout>;
+using WebDAVDeleteBackoff =
+    BackoffOn<http::kLocked, http::kTooManyRequests, http::kServiceUnavailable>;
+using WebDAVUploadBackoff =
+    BackoffOn<http::kForbidden, http::kConflict, http::kLocked, http::kTooManyRequests,
+              http::kInternalServerError, http::kServiceUnavailable, http::kGatewayTimeout>;
+
+constexpr bool IsBusy(int status) {
+  return status == http::kLocked || status == http::kTooManyRequests ||
+         status == http::kServiceUnavailable;
+}
 
 // Somebody was too busy, or a proxy on the way has got no answer. That says nothing of the item.
 constexpr bool SaysNothing(int status) {
-  return status == http::kLocked || status == http::kTooManyRequests ||
-         status == http::kBadGateway || status == http::kServiceUnavailable ||
-         status == http::kGatewayTimeout;
+  return IsBusy(status) || status == http::kBadGateway || status == http::kGatewayTimeout;
 }
 
 class WebDAV : public HttpConnector {
@@ -92,8 +99,8 @@ class WebDAV : public HttpConnector {
 
   Address address() const;
   static TransportErrors UnreachableServer();  // The failures of the network, as TIMEDOUT.
-  // Whether a lock was the reason, of which `msg` then tells.
-  static bool ExplainLock(const _CURLRTN& refusal, char** msg);
+  // Has `msg` tell of a lock, if that was the reason.
+  static void ExplainLock(const _CURLRTN& refusal, char** msg);
 
   // Performs `request` with the ending, none or "/", that the server wants for the URL of a file or
   // a folder.
@@ -123,6 +130,9 @@ class WebDAV : public HttpConnector {
   AERROR _GetFileInfo(const std::string& id, _FS_FILE_V2* out);
   void LearnWays(const _CURLRTN& stored);
   _CURLRTN Put(CURLImpl& curl, const std::string& id, _UPLOADCTX& body);
+  // A server that defends itself against many requests forbids uploads for some seconds. So the
+  // host repeats one, until this has counted too many refusals in a row.
+  bool IsForbiddenForNow(const std::string& id, bool is_forbidden);
   // False when that may have damaged the file.
   bool TryTakenName(const std::string& id, const _UPLOADCTX& sent, ICacheIO& source);
   // Whether the server has refused the very version that it has, or has none left to spare.
@@ -155,11 +165,12 @@ class WebDAV : public HttpConnector {
                   char** msg);
   _CURLRTN SendBare(CURLImpl& curl, const char* method, const std::string& id, bool folder);
 
-  mutable std::mutex mutex_;  // Guards the next three.
+  mutable std::mutex mutex_;  // Guards the next four.
   Settings settings_;
   std::chrono::steady_clock::time_point next_quota_request_;
   // Each try with an old password counts, so all who are refused share one.
   std::shared_future<AERROR> sign_in_trial_;
+  std::map<std::string, int> forbidden_uploads_;  // By id.
 
   TrueSizes true_sizes_;
   ListedTags listed_tags_;

@@ -274,26 +274,26 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"read", 503, 1, AERROR::FILE_READ_FAILED},
       {"read", 304, 1, AERROR::FILE_READ_FAILED},
       {"read", 202, 1, AERROR::FILE_READ_FAILED},
-      {"upload", 403, 1, AERROR::ACCESS_DENIED},
       {"upload", 409, 1, AERROR::RETRY},
       {"upload", 423, 1, AERROR::RETRY},
-      {"upload", 503, 1, AERROR::TIMEDOUT},
+      {"upload", 503, 1, AERROR::RETRY},
       {"upload", 507, 1, AERROR::FILE_WRITE_FAILED},
       {"upload", 302, 1, AERROR::FILE_WRITE_FAILED},
       {"move", 404, 2, AERROR::FILE_NOT_FOUND},
       {"move", 403, 2, AERROR::ACCESS_DENIED},
       {"move", 409, 2, AERROR::ACCESS_DENIED},
       {"move", 502, 1, AERROR::TIMEDOUT},
-      {"move", 503, 1, AERROR::TIMEDOUT},
+      {"move", 503, 1, AERROR::RETRY},
       {"move", 423, 1, AERROR::RETRY},
       {"move", 429, 1, AERROR::RETRY},
       {"move", 504, 1, AERROR::RETRY},
       {"mkdir", 403, 1, AERROR::ACCESS_DENIED},
+      {"mkdir", 503, 5, AERROR::RETRY},
       {"mkdir", 405, 1, AERROR::FOLDER_CREATION_FAILED},
       {"mkdir", 302, 1, AERROR::FOLDER_CREATION_FAILED},
       {"delete", 423, 1, AERROR::RETRY},
       {"delete", 429, 1, AERROR::RETRY},
-      {"delete", 503, 1, AERROR::TIMEDOUT},
+      {"delete", 503, 1, AERROR::RETRY},
       {"delete", 403, 1, AERROR::ACCESS_DENIED},
       {"delete", 404, 1, AERROR::FILE_NOT_FOUND},
   };
@@ -307,6 +307,23 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       EXPECT_EQ(c.message(), "Somebody else has it open or has locked it.");
     }
   }
+}
+
+// As by one that defends itself against many requests. But the folder may as well be closed.
+TEST_F(WebDav, AForbiddenUploadIsWorthFourMore) {
+  Connection& c = Start();
+  Item file = File("f");
+  const auto upload = [&](UPLOAD_FLAG flag) { return c.Upload(root_, &file, "data", {}, flag); };
+  for (const AERROR last : {AERROR::SUCCESS, AERROR::ACCESS_DENIED, AERROR::ACCESS_DENIED}) {
+    proxy_->Script({"status 403", "status 403", "status 403", "status 403",
+                    last == AERROR::SUCCESS ? "ok" : "status 403"});
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(upload(UPLOAD_FLAG::kFileSystem), AERROR::RETRY);
+    EXPECT_EQ(upload(UPLOAD_FLAG::kFileSystem), last);
+  }
+  Sent();
+  proxy_->Script({"*status 403"});
+  EXPECT_EQ(upload(UPLOAD_FLAG::kBrowser), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(Sent().size(), 5u);
 }
 
 TEST_F(WebDav, ARetriedUploadSendsTheWholeFileAndACutOneIsWorthRepeating) {
@@ -491,29 +508,20 @@ TEST_F(WebDav, WorkThatIsDoneCountsWhenOnlyItsConfirmationIsLost) {
   EXPECT_EQ(c.Upload(root_, &file, "data"), AERROR::FILE_WRITE_FAILED);
 }
 
-// libcurl sends the request again, and the folder is no longer where it was.
+// Sent again, it would find the folder no longer where it was.
 TEST_F(WebDav, AFolderWhoseMoveHasLostItsAnswerIsNotCalledMissing) {
   Connection& c = Start();
   Item folder = c.MakeFolder(root_, "a");
   c.Names(folder);  // Shows how the server wants a folder's URL to end.
   folder.attr |= kAttrMustBeNew;
   proxy_->Script({"cut 0"});
-  EXPECT_EQ(c.Move(&folder, root_, root_, "b"), AERROR::TIMEDOUT) << "a drive then looks";
+  EXPECT_EQ(c.Move(&folder, root_, root_, "b"), AERROR::RETRY) << "a drive then looks";
   EXPECT_TRUE(Exists(OnServer("b")));
 }
 
 // What a gateway has given up may have been carried out, and the next attempt is then refused.
-TEST_F(WebDav, AChangeThatAGatewayHasGivenUpIsInDoubt) {
+TEST_F(WebDav, AFolderWhoseMakingAGatewayHasGivenUpIsInDoubt) {
   Connection& c = Start();
-  for (const char* kind : {"file", "folder"}) {
-    const bool is_file = kind == std::string("file");
-    Item item = is_file ? c.Put(root_, kind, "data") : c.MakeFolder(root_, kind);
-    item.attr |= kAttrMustBeNew;
-    std::filesystem::rename(OnServer(kind), OnServer("moved"));
-    proxy_->Script({"status 504"});
-    EXPECT_EQ(c.Move(&item, root_, root_, "moved"), AERROR::TIMEDOUT) << kind;
-    std::filesystem::remove(OnServer("moved"));
-  }
   std::filesystem::create_directory(OnServer("new"));
   Item folder;
   folder.name = "new";
