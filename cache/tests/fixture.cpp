@@ -132,7 +132,7 @@ AERROR CacheTest::SetMode(File& file, char mode) {
 void CacheTest::Stick(File& file, Range range) {
   stuck_ = true;
   file.source.SetHook([this, range](Range asked, _FS_HANDLE&, IFetchCallback&) {
-    EXPECT_TRUE(!asked.Overlaps(range) || test::Eventually([this] { return !stuck_; }));
+    if (asked.Overlaps(range)) stuck_.wait(true);
     return std::nullopt;
   });
 }

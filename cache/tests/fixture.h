@@ -75,7 +75,10 @@ class CacheTest : public testing::Test {
 
   // Fetches that touch the range hang, deaf to their handle, until Unstick or the test's end.
   void Stick(File& file, Range range = kAnyFile);
-  void Unstick() { stuck_ = false; }
+  void Unstick() {
+    stuck_ = false;
+    stuck_.notify_all();
+  }
 
   // A read on another thread; returns when it is waiting for a stuck fetch.
   std::future<File::Result> StartWaitingRead(File& file, Range range,

@@ -100,14 +100,18 @@ TEST_P(SilentServer, IsNotWaitedForByEachProgram) {
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 60s);
 }
 
+// The reason that a command tells. Each command has its own `sed`, as programs write a line in
+// pieces.
+const std::string kWhy = R"(why() { "$@" 2>&1 | sed 's/.*: //' || true; }; )";
+
 // A move that was told to have timed out is not made later, on what a colleague has saved since.
 TEST_P(SilentServer, KeepsNoFolderFromOtherPrograms) {
   Mount();
   Sh("cat docs/*");
   server->Hold(Op::kAny);
   const auto begun = std::chrono::steady_clock::now();
-  EXPECT_EQ(Sh("cd docs; echo mine > cached; sleep 0.5;"
-               "{ mv cached x & sleep 1; mv unread y; wait; } 2>&1 | sed 's/.*: //' || true"),
+  EXPECT_EQ(Sh(kWhy + "cd docs; echo mine > cached; sleep 0.5;"
+                      "why mv cached x & sleep 1; why mv unread y; wait"),
             "Connection timed out\nConnection timed out\n");
   EXPECT_EQ(Sh("! mv unlisted/a z 2>&1 | sed 's/.*: //'"), "Connection timed out\n");
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 40s);
@@ -126,11 +130,8 @@ TEST_P(SilentServer, KeepsNoFolderByAChangeThatItHasGot) {
   Mount();
   Sh("cat docs/*");
   server->Hold(Op::kMove);
-  auto moved = std::async([&] {
-    return Sh(
-        "cd docs; { mv -f cached old & sleep 1; mv unread y; wait; } 2>&1 | sed 's/.*: //' || "
-        "true");
-  });
+  auto moved = std::async(
+      [&] { return Sh(kWhy + "cd docs; why mv -f cached old & sleep 1; why mv unread y; wait"); });
   ASSERT_TRUE(test::Eventually([&] { return server->Count(Op::kMove) > 0; }));
   server->Hold(Op::kAny);
   EXPECT_EQ(moved.get(), "Connection timed out\nConnection timed out\n");
