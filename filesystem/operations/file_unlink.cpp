@@ -239,13 +239,14 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   const std::string name_path =
       folder ? JoinPath(folder->BuildServerId(), ReadData(ServerName)) : PlaceOnServer();
   // The server's item may still have to follow a rename: its old place is another file's by then.
-  const std::string place =
-      server().ids_are_paths && HasDeferredMove() ? name_path : PlaceOnServer();
-  if (!is_sent_first && leftovers().TakeServerDeleteDebt(place)) return AERROR::SUCCESS;
-  // An upload that runs has just taken the debt for the place to which it writes. Here may still be
-  // what the file was renamed over.
-  const bool upload_is_elsewhere = IsUnlinked();
-  if (upload_is_elsewhere && !ServerPlaces::Instance().KnownAt(*protocol, place).IsThere())
+  const bool awaits_move = server().ids_are_paths && HasDeferredMove();
+  const std::string written = is_sent_first ? "" : leftovers().TakeServerDeleteDebt();
+  // Not earlier: where ids last, a new file gets its own only at the end of its upload.
+  const std::string place = awaits_move ? name_path : PlaceOnServer();
+  // Elsewhere may still be what the file was renamed over.
+  const bool upload_is_elsewhere = !written.empty();
+  if (upload_is_elsewhere &&
+      (written == place || !ServerPlaces::Instance().KnownAt(*protocol, place).IsThere()))
     return AERROR::SUCCESS;
   _FS_FILE_V2 item = ReadData(AsLastReported);
   // Where ids follow names even a file without an id may stand for something on the server: a

@@ -240,6 +240,25 @@ TEST_P(LastingIds, AnItemWhoseLateRenameWasRefusedIsNotDeletedWhenTheFileIsSaved
   EXPECT_EQ(server->ContentOf("doc"), "mine\n");
 }
 
+// The delete may meet the end of the first upload, at which the file gets its id.
+TEST_P(LastingIds, AFileThatIsDeletedSoonAfterItsCloseStaysDeleted) {
+  Mount();
+  const auto work = [&](unsigned program) {
+    std::mt19937 random(program);
+    for (int step = 0; step < 500; ++step) {
+      const std::string name = std::to_string(program) + "." + std::to_string(step);
+      WriteFile(drive / name, "x");
+      std::this_thread::sleep_for(std::chrono::microseconds(random() % 1000));
+      EXPECT_EQ(Unlink(name), 0);
+    }
+  };
+  {
+    std::vector<std::jthread> programs;
+    for (unsigned i = 0; i < 4; ++i) programs.emplace_back(work, i);
+  }
+  ExpectEverywhere({});
+}
+
 // Where ids are paths, deletes and renames reach the server after they have returned.
 using QueuedServerOps = UploadTest;
 INSTANTIATE_FOR_KINDS(QueuedServerOps, kPathIds);

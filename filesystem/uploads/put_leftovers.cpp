@@ -64,11 +64,11 @@ void PutLeftovers::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, 
   node_.QueueDeleteForUnlinkedUpload(target);
 }
 
-bool PutLeftovers::TakeServerDeleteDebt(const std::string& place) {
+std::string PutLeftovers::TakeServerDeleteDebt() {
   JobQueue::Lock lock = node_.jobs().TakeLock();
   // A matter of moments. Until then nothing would keep a listing from bringing the file back.
   const std::string written = node_.jobs().AwaitUploadPlace(lock);
-  if (written.empty()) return false;
+  if (written.empty()) return written;
   const std::unique_ptr<UnlinkedPutTarget> settled = std::move(settled_put_);
   delete_owed_ = !settled;
   unlinked_ = true;
@@ -82,7 +82,7 @@ bool PutLeftovers::TakeServerDeleteDebt(const std::string& place) {
          settled ? "the PUT already ended while its upload is finishing; deleting what it left now"
                  : "the in-flight upload's end deletes what its PUT leaves");
   if (settled) node_.QueueDeleteForUnlinkedUpload(*settled);
-  return written == place;
+  return written;
 }
 
 std::unique_ptr<UnlinkedPutTarget> PutLeftovers::TakeFailedPut() {

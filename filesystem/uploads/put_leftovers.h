@@ -35,9 +35,9 @@ class PutLeftovers {
   // ---- For the unlink ----
 
   // The end of the upload that runs, if one does, deletes what that writes, and the file is marked
-  // unlinked. True when this is at `place`: after a rename the file may stand for another item,
-  // which is to be deleted besides.
-  bool TakeServerDeleteDebt(const std::string& place);
+  // unlinked. Answers where it writes, or nothing: after a rename the file may stand for another
+  // item, which is to be deleted besides.
+  std::string TakeServerDeleteDebt();
   void MarkUnlinked() { unlinked_ = true; }
   void UnmarkUnlinked();
   // Deletes what failed uploads, and uploads under earlier names, have left.
