@@ -47,6 +47,7 @@ GuardAnswer BackupGuard::operator()(GuardQuestion question) {
 }
 
 UploadProbe BackupGuard::Probe() {
+  if (document_->jobs().IsGivenUpSince(start_)) return UploadProbe::kFailed;
   if (document_->IsUnlinked()) {
     // The next save has replaced it, or the user wants neither.
     const auto next = document_->FindSiblingByName(document_->SnapshotFilename());

@@ -11,7 +11,7 @@ class FileOperation;
 
 // An editor has renamed its document to a backup name, written the document anew and now deletes
 // the backup. This DeleteGuard has that stay on the server until the new document is there, and for
-// good when its upload fails.
+// good when its upload fails or is given up.
 class BackupGuard {
  public:
   BackupGuard(std::shared_ptr<FileOperation> document, std::string backup_id);

@@ -51,6 +51,7 @@ AERROR FileOperation::UploadCacheCancel() {
   if (!unsent().KeepIfServerCopyIsCut()) return AERROR::SAVE_FAILED;
 
   leftovers().DeleteFailedPut(false);  // First, since it goes by what was sent.
+  jobs().NoteGivenUp();                // What is not modified would pass for sent.
   SetUnmodified();
   SettleUploadState();
   if (GetHandleCountExcept({}) > 0 || IsPutInFlight()) {
@@ -91,6 +92,12 @@ void FileOperation::DiscardLocalContent() {
            "UploadCacheCancel: server info refresh failed, discarding the cache with the local "
            "metadata - %s: %s",
            SnapshotFilename().c_str(), message.c_str());
+    // What the file was to replace must not pass for empty until the server answers.
+    const std::vector<FileVersion> there = KnownCopy().versions;
+    EditData([&](KnownVersion& known) {
+      if (known.server_size == 0) known.TakeBack(there.front());
+    });
+    DistrustRecord();
   }
   ReinitializeCache(false);
 }

@@ -726,6 +726,33 @@ TEST_P(ReplacedDocument, DoesNotCostWhatSomebodySavesUnderTheFormerName) {
   EXPECT_EQ(server->Content(), (Tree{{"doc", "draft"}, {"draft", "theirs"}}));
 }
 
+// Nor is what was to replace it, whatever is done to it before the server is back.
+TEST_P(ReplacedDocument, IsNotLostWhenTheUserGivesTheUploadUp) {
+  server->ShowFeature(kFeatureMoveDropsReplaced);
+  const std::vector<std::string> names = {"doc", "saved", "deleted"};
+  Tree expected = {{"doc", "old"}, {"saved", "later"}};
+  for (const std::string& name : names) {
+    server->Put(name, "old");
+    server->Put(name + ".new", name);
+    expected[name + ".new"] = name;
+  }
+  Mount({.ini = "upload_retry_count=0"});
+  Sh("cat *");
+  server->Fail(Op::kAny, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
+  for (const std::string& name : names) {
+    EXPECT_EQ(Rename(name + ".new", name), 0);
+    ASSERT_TRUE(Eventually([&] { return EndsOf(name).size() == 1; }));
+    EXPECT_EQ(drive->UploadCacheCancel(name.c_str()), AERROR::SUCCESS);
+  }
+  Sh("! cat doc; echo -n later > saved; rm deleted");
+  ASSERT_TRUE(Eventually([&] { return EndsOf("saved").size() == 2; }));
+  server->Heal();
+  EXPECT_EQ(ReadFile(drive / "doc"), "old");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), expected);
+  EXPECT_TRUE(Eventually([&] { return ReadTree(drive.path()) == expected; }));
+}
+
 using TwoSavesInARow = UploadTest;
 INSTANTIATE_FOR_KINDS(TwoSavesInARow, kRealIds);
 

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <future>
@@ -101,12 +102,18 @@ class JobQueue {
   void AllowRetries() { cancelled_ = false; }
   // The last upload has failed for want of an answer, and none has begun since.
   void SetAwaitsServer(bool awaits) { awaits_server_ = awaits; }
+  // The user gives up what has not been sent.
+  void NoteGivenUp() { given_up_at_ = std::chrono::steady_clock::now(); }
   // Back to NONE, unless an upload is queued or running.
   void SettleUploadState();
 
-  // ---- Questions. The first four take no lock. ----
+  // ---- Questions. The first five take no lock. ----
 
   bool IsCancelled() const { return cancelled_; }
+  // Then the content of that time never lands, whatever is saved later.
+  bool IsGivenUpSince(std::chrono::steady_clock::time_point time) const {
+    return given_up_at_.load() >= time;
+  }
   bool AwaitsServer() const { return awaits_server_; }
   bool HasDeferredMove() const { return deferred_move_; }
   int QueuedTimeJobs() const { return queued_time_jobs_; }
@@ -154,4 +161,6 @@ class JobQueue {
   std::atomic<bool> deferred_move_ = false;
   std::atomic<bool> cancelled_ = false;
   std::atomic<bool> awaits_server_ = false;
+  std::atomic<std::chrono::steady_clock::time_point> given_up_at_ =
+      std::chrono::steady_clock::time_point::min();
 };
