@@ -22,7 +22,7 @@ void FTP::CheckTimezoneGap() {
       listed->precision == ListedItem::Precision::kDay) {
     return;
   }
-  tz_offset_ = OffsetInWholeMinutes(listed->time, *asked.time + manual_offset_);
+  tz_offset_ = OffsetInWholeMinutes(listed->time, *asked.time);
   SetFeature(kFeatureTrueTimes, true);
 }
 

@@ -348,10 +348,15 @@ TEST_F(Ftp, EveryListingTellsTheSameWhateverTheServersZone) {
     EXPECT_EQ(drive_->Info(&file), AERROR::SUCCESS);
     EXPECT_EQ(file.mtime, TimeToRFC3339(written));
 
-    (*drive_)->SetOpt(
-        "option_fields",
-        R"({"values":{"server_time_offset":{"value_hours":"-2","value_mins":"30"}}})");
+    const char* const adjusted =
+        R"({"values":{"server_time_offset":{"value_hours":"-2","value_mins":"30"}}})";
+    (*drive_)->SetOpt("option_fields", adjusted);
     EXPECT_EQ(drive_->Child(root_, "a b").mtime, TimeToRFC3339(written - 90 * 60));
+    ASSERT_EQ(Connect("{}", adjusted), AERROR::SUCCESS);
+    file = drive_->Child(root_, "a b");
+    EXPECT_EQ(file.mtime, TimeToRFC3339(written - 90 * 60));
+    EXPECT_EQ(drive_->Info(&file), AERROR::SUCCESS);
+    EXPECT_EQ(file.mtime, TimeToRFC3339(written - 90 * 60));
   });
 }
 
