@@ -67,9 +67,13 @@ class FTP final : public SessionConnector {
   std::string NameForHost(const std::string& listed_name) const;
   bool ServerUsesUtf8() const;
 
-  // The folder's items, with the times as listed.
+  // The folder's items, with the times as listed. Fails unless they are all of them.
   Reply read_dir(const std::string& id, std::vector<ListedItem>& items);
-  Reply ListWith(const std::string& command, const std::string& id, std::vector<ListedItem>& items);
+  Reply ListWithHidden(const std::string& path, std::vector<ListedItem>& items);
+  Reply ListWith(const std::string& command, const std::string& path,
+                 std::vector<ListedItem>& items);
+  // Whether LIST also has "." for every folder that it shows.
+  bool ShowsFoldersThemselves();
   // `record` has the item's id. False when the server did not answer what a link leads to.
   bool Describe(const ListedItem& item, _FS_FILE_V2& record);
   bool ResolveLink(const ListedItem& link, _FS_FILE_V2& record);
@@ -93,7 +97,8 @@ class FTP final : public SessionConnector {
   void CheckTimezoneGap();
 
   std::atomic<unsigned long long> quota_used_ = 1;
-  std::atomic<ListAll> list_all_ = ListAll::kUntried;  // "LIST -a"
+  std::atomic<ListAll> list_all_ = ListAll::kUntried;          // "LIST -a"
+  std::atomic<std::optional<bool>> shows_folders_themselves_;  // so far
   std::atomic<bool> vxworks_listing_ = false;
   std::mutex marks_mutex_;
   std::map<std::string, std::string> marks_;  // of the folders that have been listed, by their ids

@@ -46,31 +46,62 @@ AERROR FTP::GetFileList(const char* id, IFileList* sink, char** msg) {
 }
 
 Reply FTP::read_dir(const std::string& id, std::vector<ListedItem>& items) {
+  const std::string path = ItemPath(id);
   // Some servers take a bracket in the argument for a wildcard.
   const std::shared_ptr<pool> current = sessions();
-  if (current && current->IsSupportMLSD() && id.find('[') == id.npos)
-    return ListWith("MLSD", id, items);
-  if (list_all_ == ListAll::kRefused) return ListWith("LIST", id, items);
+  const bool mlsd = current && current->IsSupportMLSD() && id.find('[') == id.npos;
+  const Reply listed = mlsd ? ListWith("MLSD", path, items) : ListWithHidden(path, items);
+  const auto self = std::ranges::find(items, ".", &ListedItem::name);
+  if (self != items.end() && !self->mark.empty()) {
+    const std::lock_guard lock(marks_mutex_);
+    marks_[AbsoluteId(id)] = self->mark;
+  }
+  const auto is_inside = [](const ListedItem& item) { return IsPlainName(item.name); };
+  if (!listed.ok() || std::ranges::any_of(items, is_inside)) return listed;
 
-  // Without the option most servers leave out hidden names. Others refuse it, or take it for the
-  // name of a file and list nothing else.
-  Reply all = ListWith("LIST -a", id, items);
+  // Servers also show a folder as empty that they may not enter, or may not open.
+  if (mlsd) {
+    const Reply entered = Run({.path = JoinPath(path, "")});
+    return entered.ok() ? listed : entered;
+  }
+  if (self != items.end() || !ShowsFoldersThemselves()) return listed;
+  TS_LOG(ERROR, kLogProtocol, "the server does not open the folder [%s]: %s", id.c_str(),
+         listed.words.c_str());
+  return {.code = CURLE_FTP_COULDNT_RETR_FILE, .status = 550, .words = "550 Permission denied"};
+}
+
+bool FTP::ShowsFoldersThemselves() {
+  constexpr char kTopFolder[] = "//";  // It is open to nearly everybody.
+  std::vector<ListedItem> items;
+  if (!shows_folders_themselves_.load()) ListWithHidden(kTopFolder, items);
+  return shows_folders_themselves_.load().value_or(false);
+}
+
+// Without the option most servers leave out hidden names. Others refuse it, or take it for the name
+// of a file and list nothing else.
+Reply FTP::ListWithHidden(const std::string& path, std::vector<ListedItem>& items) {
+  if (list_all_ == ListAll::kRefused) return ListWith("LIST", path, items);
+  Reply all = ListWith("LIST -a", path, items);
   if (items.size() == 1 && items.front().name == "-a") {
     items.clear();
-    all = ListWith("LIST -al", id, items);
+    all = ListWith("LIST -al", path, items);
   }
   if (std::ranges::any_of(items, [](const ListedItem& item) { return item.name != "-a"; })) {
     list_all_ = ListAll::kWorks;
+    const bool shows_itself = std::ranges::count(items, ".", &ListedItem::name) > 0;
+    if (all.ok())
+      shows_folders_themselves_ = shows_itself && shows_folders_themselves_.load().value_or(true);
   }
-  const bool option_refused = all.code == CURLE_FTP_COULDNT_RETR_FILE && Refused(all);
+  const bool option_refused =
+      all.code == Reply::kIncomplete || (all.code == CURLE_FTP_COULDNT_RETR_FILE && Refused(all));
   if (list_all_ == ListAll::kWorks || (!all.ok() && !option_refused)) return all;
   items.clear();
-  const Reply plain = ListWith("LIST", id, items);
+  const Reply plain = ListWith("LIST", path, items);
   if (plain.ok() && (option_refused || items.size() > 1)) list_all_ = ListAll::kRefused;
   return plain;
 }
 
-Reply FTP::ListWith(const std::string& command, const std::string& id,
+Reply FTP::ListWith(const std::string& command, const std::string& path,
                     std::vector<ListedItem>& items) {
   std::string text;
   Request request{.list_command = command, .receive = [&](std::string_view bytes) {
@@ -79,22 +110,22 @@ Reply FTP::ListWith(const std::string& command, const std::string& id,
                   }};
   const bool mlsd = command == "MLSD";
   if (!mlsd) {
-    request.path = JoinPath(ItemPath(id), "");
-  } else if (const std::string path = CommandPath(id); !path.empty()) {
-    request.list_command += " " + path;
+    request.path = JoinPath(path, "");
+  } else if (path != "/") {
+    request.list_command += " " + path.substr(1);
   }
-  Reply reply = Run("read_dir", id, request);
+  Reply reply = Run("read_dir", path, request);
   // To libcurl this answer means "empty", which is true only of LIST.
   if (mlsd && reply.status == kTemporarilyUnavailable) reply.code = CURLE_FTP_COULDNT_RETR_FILE;
   // Pure-FTPd's words. Other servers repeat the folder's name here, which may hold anything.
   if (reply.ok() && reply.words.starts_with("226 Output truncated")) {
-    TS_LOG(ERROR, kLogProtocol, "the server lists only a part of the folder [%s]: %s", id.c_str(),
+    TS_LOG(ERROR, kLogProtocol, "the server lists only a part of the folder [%s]: %s", path.c_str(),
            reply.words.c_str());
     reply.code = CURLE_WRITE_ERROR;
   }
   if (!reply.ok()) return reply;
 
-  LogListing(id, text);
+  LogListing(path, text);
   if (!mlsd && IsVxWorksHeader(text.substr(0, text.find_first_of("\r\n")))) vxworks_listing_ = true;
   const time_t now = time(nullptr);
   for (LineScanner lines(text); !lines.rest().empty();) {
@@ -103,12 +134,13 @@ Reply FTP::ListWith(const std::string& command, const std::string& id,
     std::optional<ListedItem> item = mlsd               ? ParseMlsdLine(line)
                                      : vxworks_listing_ ? ParseVxWorksLine(line)
                                                         : ParseListingLine(line, now);
-    if (!item) continue;
-    if (item->name == "." && !item->mark.empty()) {
-      const std::lock_guard lock(marks_mutex_);
-      marks_[AbsoluteId(id)] = item->mark;
+    if (item) {
+      items.push_back(std::move(*item));
+    } else if (!mlsd && reply.ok() && IsUnreadItem(line, !items.empty())) {
+      TS_LOG(ERROR, kLogProtocol, "the listing of the folder [%s] has an unknown format: %.*s",
+             path.c_str(), static_cast<int>(line.size()), line.data());
+      reply.code = Reply::kIncomplete;
     }
-    items.push_back(std::move(*item));
   }
   return reply;
 }

@@ -70,4 +70,19 @@ std::optional<ListedItem> ParseVxWorksLine(std::string_view line) {
   return item;
 }
 
+bool IsUnreadItem(std::string_view line, bool others_are_read) {
+  constexpr std::string_view kKinds = "-bcdlps", kRights = "-rwxsStTlL", kDigits = "0123456789";
+  constexpr size_t kRightsLength = 9, npos = std::string_view::npos;
+  LineScanner words(line);
+  const std::string_view first = words.Word();
+  if (first.size() > kRightsLength && kKinds.find(first[0]) != npos &&
+      first.substr(1, kRightsLength).find_first_not_of(kRights) == npos)
+    return true;
+  // An item has a size and a date, or at least a date and a time.
+  int numbers = 0;
+  for (std::string_view word = first; !word.empty(); word = words.Word())
+    numbers += kDigits.find(word[0]) != npos;
+  return !others_are_read && numbers > 1;
+}
+
 }  // namespace _FTP

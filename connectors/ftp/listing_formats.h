@@ -18,4 +18,8 @@ bool IsVxWorksHeader(std::string_view line);
 // "     512    JAN-05-2026  12:30:00   logs       <DIR>"
 std::optional<ListedItem> ParseVxWorksLine(std::string_view line);
 
+// Whether a line that could not be read is an item all the same, and not "total 12" or the like.
+// Beside lines that could be read it may be any summary, unless it begins as UNIX describes items.
+bool IsUnreadItem(std::string_view line, bool others_are_read);
+
 }  // namespace _FTP

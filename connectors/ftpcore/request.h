@@ -64,6 +64,8 @@ struct Reply {
   // The code of a request for which no session could be had.
   static constexpr CURLcode kNoSession = CURLE_FAILED_INIT;
   static constexpr CURLcode kTooLate = CURLE_AGAIN;
+  // The server has done its part, but its listing shows only some of the items, or none.
+  static constexpr CURLcode kIncomplete = CURLE_FTP_BAD_FILE_LIST;
 
   CURLcode code = kNoSession;
   AERROR sign_in = AERROR::SUCCESS;  // why there was no session, as connection::connect tells it
@@ -95,6 +97,7 @@ struct Reply {
     if (sign_in != AERROR::SUCCESS) return true;
     switch (code) {
       case CURLE_OK:
+      case kIncomplete:
       case CURLE_WRITE_ERROR:
       case CURLE_ABORTED_BY_CALLBACK:
         return false;

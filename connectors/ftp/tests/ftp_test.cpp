@@ -212,6 +212,76 @@ TEST_F(Ftp, AListingThatTheServerCutsShortFails) {
   drive_->MakeFolder(drive_->Child(root_, "many"), "made all the same");
 }
 
+// A backup that follows the drive would lose its files.
+TEST_F(Ftp, AFolderThatMayNotBeOpenedIsNoEmptyOne) {
+  using std::filesystem::perms;
+  constexpr perms kOnlyEntered = static_cast<perms>(0311), kOnlyRead = static_cast<perms>(0444);
+  const std::tuple<const char*, ServerKind, ServerOptions> servers[] = {
+      {"MLSD", ServerKind::kProFtpd, {}},
+      {"LIST", ServerKind::kProFtpd, {{"MLSD", "off"}}},
+      {"vsftpd", ServerKind::kVsftpd, {}},
+      {"Pure-FTPd", ServerKind::kPureFtpd, {}},
+      {"never lists the folder itself",
+       ServerKind::kProFtpd,
+       {{"MLSD", "off"}, {"CONFIG", "ListOptions -A strict"}}}};
+  for (auto [name, kind, options] : servers) {
+    SCOPED_TRACE(name);
+    options["USER_ID"] = "1";
+    Serve(options, kind);
+    for (const auto& [folder, rights] :
+         {std::pair{"empty", perms::all}, {"entered", kOnlyEntered}, {"read", kOnlyRead}}) {
+      const std::string place = storage_->OnDisk(std::string("/") + folder);
+      std::filesystem::create_directory(place);
+      if (rights != perms::all) WriteFile(place + "/file", "x");
+      std::filesystem::permissions(place, rights);
+      ASSERT_EQ(chown(place.c_str(), 1, 1), 0);
+    }
+    const auto list = [&](const std::string& id) {
+      std::vector<Item> items;
+      const AERROR result = drive_->List({{.id = id, .attr = kAttrFolder}}, &items);
+      EXPECT_THAT(items, testing::IsEmpty());
+      return result;
+    };
+    const bool tells_none = options.contains("CONFIG");
+    // As the first that is asked for, and as the drive's own folder, too.
+    for (const std::string drive : {"", "/entered"}) {
+      ASSERT_EQ(Connect(Address(storage_->Url() + drive)), AERROR::SUCCESS);
+      EXPECT_EQ(list(drive.empty() ? "/entered" : "/") == AERROR::SUCCESS, tells_none) << drive;
+    }
+    ASSERT_EQ(Connect(), AERROR::SUCCESS);
+    EXPECT_NE(list("/read"), AERROR::SUCCESS);
+    EXPECT_EQ(list("/empty"), AERROR::SUCCESS);
+  }
+}
+
+TEST_F(Ftp, AListingInAnUnknownFormatIsNoEmptyFolder) {
+  const std::pair<const char*, AERROR> listings[] = {
+      {"", AERROR::SUCCESS},
+      {"total 0\r\n", AERROR::SUCCESS},
+      {"total 4\r\n-rw-r--r-- 1 o g 5 2026-01-05 12:30 f\r\n", AERROR::FAILED}};
+  std::string listed;
+  const fake::SocketServer listing([&](int socket) { fake::WriteAll(socket, listed); });
+  const fake::SocketServer server([&](int socket) {
+    fake::WriteAll(socket, "220 ready\r\n");
+    for (std::string line; fake::ReadLine(socket, line);) {
+      fake::WriteAll(socket, line == "PWD"              ? "257 \"/\"\r\n"
+                             : line == "MLST"           ? "500 unknown\r\n"
+                             : line.starts_with("STOR") ? "550 read-only\r\n"
+                             : line.starts_with("LIST") ? "150 here\r\n226 done\r\n"
+                             : line == "EPSV"
+                                 ? "229 (|||" + std::to_string(listing.port()) + "|)\r\n"
+                                 : "230 done\r\n");
+    }
+  });
+  Serve();
+  ASSERT_EQ(Connect(Address("ftp://127.0.0.1:" + std::to_string(server.port()))), AERROR::SUCCESS);
+  for (const auto& [text, result] : listings) {
+    listed = text;
+    std::vector<Item> items;
+    EXPECT_EQ(drive_->List(root_, &items), result) << text;
+  }
+}
+
 TEST_F(Ftp, AFileThatIsCalledLikeAnOptionHidesNoOther) {
   OnEveryServer([&] {
     for (const char* name : {"/-a", "/.hidden", "/file", "/folder/-a"})

@@ -29,5 +29,22 @@ TEST(ListingFormats, VxWorks) {
   for (const auto& [line, expected] : cases) EXPECT_EQ(AsText(ParseVxWorksLine(line)), expected);
 }
 
+TEST(ListingFormats, AnUnreadItemIsToldFromASummary) {
+  const std::tuple<const char*, bool, bool> cases[] = {
+      // Alone, and beside lines that could be read.
+      {"-rw-r--r-- 1 own grp 5 márc 5 2025 spring", true, true},
+      {"drwxrwsr-t+ 2 own grp 4096 2026-01-05 12:30 iso", true, true},
+      {"2026-01-05  14:30  <DIR>  folder", true, false},
+      {"       2 File(s)     1024 bytes", true, false},
+      {"total 12", false, false},
+      {"Total of 0 files.", false, false},
+      {"cannot open 3 of them", false, false},
+      {"", false, false}};
+  for (const auto& [line, alone, beside] : cases) {
+    EXPECT_EQ(IsUnreadItem(line, false), alone) << line;
+    EXPECT_EQ(IsUnreadItem(line, true), beside) << line;
+  }
+}
+
 }  // namespace
 }  // namespace _FTP

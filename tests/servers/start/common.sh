@@ -1,6 +1,7 @@
 # Read by every start script: NAME PORT FOLDER STATE serves FOLDER on 127.0.0.1:PORT, in the
 # foreground, until it is killed. STATE takes configuration, keys and logs; keys and certificate
 # outlive a restart. Options are environment variables. The account is peer / peerpass.
+#   USER_ID=N  its rights on the disk are that user's, and not root's; for the FTP servers
 set -euo pipefail
 
 # Namespaces of its own: the machine's files stay as they are, and killing the first process
@@ -20,9 +21,9 @@ make_certificate() { # [rsa]: an elliptic key is made faster
       -keyout "$state/key.pem" -out "$state/cert.pem" 2>/dev/null
 }
 
-# Makes the account a user of the system, with root's rights, for this server alone.
+# Makes the account a user of the system, for this server alone.
 add_system_user() { # HOME
-  { grep -v "^$user:" /etc/passwd && echo "$user:x:0:0::$1:/bin/sh"; } >"$state/passwd"
+  { grep -v "^$user:" /etc/passwd && echo "$user:x:${USER_ID:-0}:${USER_ID:-0}::$1:/bin/sh"; } >"$state/passwd"
   (umask 077 && echo "$user:$(openssl passwd -6 $password):19000:0:99999:7:::" >"$state/shadow")
   mount --bind "$state/passwd" /etc/passwd
   mount --bind "$state/shadow" /etc/shadow
