@@ -224,13 +224,27 @@ int connection::BeforeRequest(void* self, char* peer, char* local, int, int loca
   auto& session = *static_cast<connection*>(self);
   session.request_begun_ = true;
   session.signed_in_anew_ = std::exchange(session.local_port_, local_port) != local_port;
-  session.Set(CURLOPT_QUOTE, session.signed_in_anew_ ? session.greeting_.get() : nullptr);
+  session.Set(CURLOPT_QUOTE,
+              (session.signed_in_anew_ ? session.greeting_ : session.entering_).get());
   // In active mode the server is known by its address. On this machine all users have that, and
   // could take its place; and behind a proxy it has another.
   const bool is_here = !strcmp(peer, local) || std::string_view(peer).starts_with("127.");
   const bool active = session.settings_.active && !is_here && !session.settings_.proxy.NamesProxy();
   session.Set(CURLOPT_FTPPORT, active ? "-" : nullptr);
   return CURL_PREREQFUNC_OK;
+}
+
+// For a request in the folder of the one before libcurl stays there. But that may have got another
+// name since, or be gone.
+void connection::EnterAnew(const std::string& path) {
+  entering_.reset();
+  const bool stays = std::exchange(path_, path) == path;
+  const bool is_below = path.ends_with('/') && path.size() > std::string_view("//").size();
+  if (settings_.type != Settings::Type::kFtp || !stays || !is_below) return;
+  const char* start = nullptr;
+  curl_easy_getinfo(handle_.GetCURL(), CURLINFO_FTP_ENTRY_PATH, &start);
+  if (!start) return;
+  entering_ = MakeCurlList({std::string("CWD ") + start, "CWD " + path.substr(1, path.size() - 2)});
 }
 
 Reply connection::exec(const Request& request) {
@@ -244,6 +258,7 @@ Reply connection::exec(const Request& request) {
   const bool pipelined = settings_.type == Settings::Type::kSftp && request.speed_limit == 0;
   if (pipelined) SetSftpBuffers(request);
 
+  EnterAnew(request.path);
   const bool is_ftp_upload = settings_.type == Settings::Type::kFtp && request.upload;
   handle_.sockets().KeepLastWords(is_ftp_upload);
   Exchange exchange(handle_, settings_, request);
@@ -251,6 +266,9 @@ Reply connection::exec(const Request& request) {
   if (is_ftp_upload && !reply.ok()) TakeLastWords(handle_.sockets().last_words(), reply);
   handle_.sockets().KeepLastWords(false);  // Or the session's end would wait for them, too.
   if (handle_.sockets().MetStranger()) reply.code = CURLE_FTP_PORT_FAILED;
+  // As when libcurl itself enters a folder.
+  if (entering_ && request.commands.empty() && reply.code == CURLE_QUOTE_ERROR)
+    reply.code = CURLE_REMOTE_ACCESS_DENIED;
   lost_line_ = exchange.HasLostLine() || reply.code == CURLE_COULDNT_CONNECT;
   // A server may learn only now that its disk is full. libcurl makes a remark, and a success.
   if (stores && close_failed_ && reply.ok()) reply.code = CURLE_SSH;

@@ -75,12 +75,15 @@ class connection {
   bool HasSessionEnded();
   void SetSftpBuffers(const Request& request);
   void LearnReadWindow(long long received);
+  void EnterAnew(const std::string& path);
   static int Remark(CURL* curl, curl_infotype kind, char* text, size_t size, void* self);
   static int BeforeRequest(void* self, char* peer, char* local, int peer_port, int local_port);
 
   const Settings settings_;
   std::optional<KnownHost> known_host_;
   CurlList greeting_;   // the commands that every new FTP session needs
+  CurlList entering_;   // those that the request needs in a session that was there
+  std::string path_;    // of the last request
   int local_port_ = 0;  // tells one session from the next
   std::chrono::steady_clock::time_point last_used_;
   bool needs_tickets_ = false;  // FTP over TLS 1.3: see SetFtpOptions

@@ -477,6 +477,22 @@ TEST_F(Ftp, AFolderThatIsGoneIsNotTakenForAFailure) {
   });
 }
 
+// As when a new version of it is put in its place.
+TEST_F(Ftp, AFolderThatHasTakenAnothersNameIsListedAsItIs) {
+  OnEveryServer([&] {
+    WriteFile(storage_->OnDisk("/site/old"), "x");
+    WriteFile(storage_->OnDisk("/made/new"), "x");
+    const Item site = drive_->Child(root_, "site");
+    EXPECT_THAT(drive_->Names(site), ElementsAre("old"));
+    std::filesystem::rename(storage_->OnDisk("/site"), storage_->OnDisk("/kept"));
+    std::filesystem::rename(storage_->OnDisk("/made"), storage_->OnDisk("/site"));
+    EXPECT_THAT(drive_->Names(site), ElementsAre("new"));
+    std::filesystem::remove_all(storage_->OnDisk("/site"));
+    std::vector<Item> items;
+    EXPECT_EQ(drive_->List(site, &items), AERROR::FILE_NOT_FOUND);
+  });
+}
+
 TEST_F(Ftp, NamesThatServersLikeToReadOtherwiseStayThemselves) {
   OnEveryServer([&] {
     drive_->Put(root_, "a", "neighbour");
