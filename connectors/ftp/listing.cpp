@@ -185,7 +185,13 @@ bool FTP::ResolveLink(const ListedItem& link, _FS_FILE_V2& record) {
   const auto list = [this](const std::string& id, std::vector<ListedItem>& items) {
     return read_dir(id, items).ok();
   };
-  const bool folder = entered == AERROR::SUCCESS && !LeadsBack(link, record.id, list);
+  bool folder = entered == AERROR::SUCCESS && !LeadsBack(link, record.id, list);
+  if (folder && !link.mark.empty()) {  // It may be the link's own. The folder tells its own, too.
+    std::vector<ListedItem> target;
+    if (read_dir(record.id, target).IsUnanswered()) return false;
+    const auto self = std::ranges::find(target, ".", &ListedItem::name);
+    folder = self == target.end() || !IsOnItsPath(*self, record.id);
+  }
   record.attr = folder ? kAttrFolder : kAttrFile;
   MarkAsLink(record);
   record.size = sized.size.value_or(0);

@@ -313,8 +313,9 @@ TEST_F(Ftp, LinksShowAsTheirTargetsAndAreDeletedAlone) {
 }
 
 TEST_F(Ftp, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
-  const auto check = [&] {
+  const auto check = [&](int most) {
     WriteFile(storage_->OnDisk("/a/b/file"), "x");
+    std::filesystem::permissions(storage_->OnDisk("/a/b"), std::filesystem::perms::all);
     std::filesystem::create_symlink("../../a", storage_->OnDisk("/a/b/loop"));
     Item item = drive_->Child(root_, "a");
     int passed = 0;
@@ -323,14 +324,18 @@ TEST_F(Ftp, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
       if (drive_->Names(folder) == std::vector<std::string>{"file"}) return;  // ProFTPD's LIST
       item = drive_->Child(folder, "loop");
     }
-    EXPECT_LE(passed, 2);
+    EXPECT_LE(passed, most);
     EXPECT_EQ(drive_->Delete(drive_->Child(drive_->Child(root_, "a"), "b"), item), AERROR::SUCCESS);
     EXPECT_EQ(ReadFile(storage_->OnDisk("/a/b/file")), "x");
   };
-  OnEveryServer(check);
-  Serve({{"CONFIG", "ShowSymlinks off"}});
-  ASSERT_EQ(Connect(), AERROR::SUCCESS);
-  check();
+  OnEveryServer([&] { check(2); });
+  // These tell which folder it is.
+  for (const auto& [kind, config] :
+       {std::pair{ServerKind::kProFtpd, "ShowSymlinks off"}, {ServerKind::kPureFtpd, ""}}) {
+    Serve({{"CONFIG", config}}, kind);
+    ASSERT_EQ(Connect(), AERROR::SUCCESS);
+    check(1);
+  }
 }
 
 TEST_F(Ftp, RequestsWaitTheirTurnOnAServerThatLimitsSessions) {
