@@ -43,8 +43,10 @@ AERROR Failure(const Reply& reply, AERROR refusal) {
                                       AERROR::CERT_NEED_CONFIRM};
   if (std::ranges::count(kForTheUser, reply.sign_in)) return reply.sign_in;
   if (reply.code == Reply::kTooLate) return AERROR::RETRY;
-  if (reply.IsUnanswered()) return AERROR::TIMEDOUT;
-  return SaysNoRight(reply) ? AERROR::ACCESS_DENIED : refusal;
+  // Pure-FTPd says that with a code for trouble which passes.
+  const bool is_answer = reply.sign_in == AERROR::SUCCESS && reply.status >= kFirstRefusal;
+  if ((is_answer || !reply.IsUnanswered()) && SaysNoRight(reply)) return AERROR::ACCESS_DENIED;
+  return reply.IsUnanswered() ? AERROR::TIMEDOUT : refusal;
 }
 
 AERROR UploadFailure(const Reply& reply, char** msg) {

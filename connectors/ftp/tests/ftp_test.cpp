@@ -579,6 +579,12 @@ TEST_F(Ftp, AMissingRightIsToldFromAFailure) {
   std::string data;
   EXPECT_EQ(drive_->Read(file, 0, 4, &data), AERROR::ACCESS_DENIED);
   EXPECT_EQ(drive_->Delete(root_, file), AERROR::ACCESS_DENIED);
+
+  Serve({}, ServerKind::kPureFtpd);
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  std::filesystem::create_directory(storage_->OnDisk("/roots"));
+  Item moved = drive_->Put(root_, "f", "data");
+  EXPECT_EQ(drive_->Move(&moved, root_, drive_->Child(root_, "roots"), "f"), AERROR::ACCESS_DENIED);
 }
 
 // A disk may be read-only for a moment, and then takes all that was saved meanwhile.
