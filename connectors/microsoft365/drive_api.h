@@ -135,6 +135,7 @@ class DriveApi : public OAuthService {
                ICacheIO& source, _FS_FILE_V2* record);
   AERROR StoreAtOnce(Target target, const char* parent, std::shared_ptr<_FS_HANDLE> handle,
                      ICacheIO& source, _FS_FILE_V2* record);
+  AERROR FindHolder(const std::string& url, const char* parent, _FS_FILE_V2* record);
   AERROR UploadSimpleItem(const Target& target, const UploadSession& session, _UPLOADCTX& content,
                           const StatusHandlers& stored);
   AERROR UploadLargeItem(const Target& target, const UploadSession& session, PartUpload& parts,

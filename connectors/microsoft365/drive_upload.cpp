@@ -68,14 +68,24 @@ AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, 
   const std::string file = GetUrl(parent).value() + ":/" + CURLImpl::Escape(name);
   const Target target = {.url = file + ":/"};
   const AERROR result = Store(target, parent, handle, *source, record);
-  if (result != AERROR::ALREADY_EXISTS) return result;
-  _FS_FILE_V2 holder;
-  const auto read = [&](const JsonObject& item) { FillData(parent, item, &holder); };
-  const AERROR look = GetJson(__func__, file, read);
-  record->id = holder.id;
-  if (look == AERROR::SUCCESS) return result;
+  const bool is_cancelled = handle && !handle->IsOpened();
+  if (result != AERROR::ALREADY_EXISTS && (result != AERROR::FAILED || is_cancelled)) return result;
+  // It may be this very file, and only the answer have been lost: the host compares them.
+  const AERROR look = FindHolder(file, parent, record);
+  if (look == AERROR::SUCCESS) return AERROR::ALREADY_EXISTS;
+  if (result == AERROR::FAILED) return result;
   if (look != AERROR::FILE_NOT_FOUND) return AERROR::FILE_WRITE_FAILED;
   return StoreAtOnce(target, parent, std::move(handle), *source, record);
+}
+
+// Gives `record` the id of what has its name, if anything has.
+AERROR DriveApi::FindHolder(const std::string& url, const char* parent, _FS_FILE_V2* record) {
+  const ExplainRefusals quiet(nullptr);
+  _FS_FILE_V2 holder;
+  const auto read = [&](const JsonObject& item) { FillData(parent, item, &holder); };
+  const AERROR result = GetJson("Upload", url, read);
+  record->id = holder.id;
+  return result;
 }
 
 // For a file that gets no session, or none that lasts. One that nobody can end, as after a crash or
@@ -115,7 +125,16 @@ AERROR DriveApi::UploadSimpleItem(const Target& target, const UploadSession& ses
     Sign(curl);
     return Send(curl, content);
   };
-  return Query("UploadSimpleItem", send, stored, Refusals(target.must_be_new()));
+  StatusHandlers refusals = Refusals(target.must_be_new());
+  bool is_taken = false;
+  if (target.must_be_new()) {
+    refusals.emplace(http::kConflict, [&](_CURLRTN&) {
+      is_taken = true;
+      return AERROR::ALREADY_EXISTS;
+    });
+  }
+  const AERROR result = Query("UploadSimpleItem", send, stored, std::move(refusals));
+  return is_taken ? AERROR::ALREADY_EXISTS : result;  // Also where it went out twice.
 }
 
 // Personal accounts know files only by name here, and refuse the id. Somebody else's file may lie

@@ -278,6 +278,18 @@ TEST_F(OneDriveTest, ALargeFileWhoseLastAnswerIsLostIsNotSentAgain) {
   }
 }
 
+// A drive that doesn't know it there could not delete it.
+TEST_F(OneDriveTest, ASmallNewFileWhoseAnswerIsLostIsFoundAtOnce) {
+  const Fault losses[] = {Fault::LostAnswer(),
+                          Fault::Rewrite([](fake::Response& answer) { answer = {504}; })};
+  for (const Fault& loss : losses) {
+    service().Script({"PUT"}, loss);
+    Item file = Named(std::to_string(&loss - losses));
+    EXPECT_EQ(drive().Upload(Top(), &file, "data"), AERROR::ALREADY_EXISTS);
+    EXPECT_EQ(file.id, tree().IdOf(file.name));
+  }
+}
+
 TEST_F(OneDriveTest, ALargeFileIsReplacedUnderTheNameThatItHasByNow) {
   const std::string content = test::RandomBytes(4 << 20);
   Item file = drive().Put(Top(), "f", "old");
