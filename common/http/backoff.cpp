@@ -28,9 +28,8 @@ bool ExponentialBackoff::IsBackoffCode(int status) const {
 AERROR ExponentialBackoff::Backoff(const std::function<bool()>& cancelled,
                                    std::chrono::seconds told, bool caller_repeats) {
   if (!IsAvaliable()) return AERROR::FAILED;
-  const std::chrono::seconds own(caller_repeats ? 0 : 1 << used_);
+  const auto time = std::max(caller_repeats ? std::chrono::seconds(0) : NextPause(), Granted(told));
   ++used_;
-  const auto time = std::max(own, std::min(told, longest_told_));
   const auto is_cancelled = [&] { return cancelled && cancelled(); };
   const bool waited = WaitBeforeRetry(time, [&] { return is_cancelled() || hurried_(); });
   return waited || is_cancelled() ? AERROR::RETRY : AERROR::FAILED;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <functional>
 #include <initializer_list>
@@ -19,6 +20,12 @@ class ExponentialBackoff {
   bool IsBackoffCode(int status) const;
   bool IsAvaliable() const { return GetLeft() > 0; }
   int GetLeft() const { return attempts_ - used_; }
+
+  // How long the next wait lasts, and how much of what a service asks for is granted.
+  std::chrono::seconds NextPause() const { return std::chrono::seconds(1 << used_); }
+  std::chrono::seconds Granted(std::chrono::seconds told) const {
+    return std::min(told, longest_told_);
+  }
 
   // Once `hurried` answers true, nothing is waited for any more: Backoff answers FAILED.
   void GiveUpWhen(std::function<bool()> hurried) { hurried_ = std::move(hurried); }
@@ -50,6 +57,23 @@ struct NoBackoff : ExponentialBackoff {
     codes_.clear();
     attempts_ = 0;
   }
+};
+
+// While one that is `on` lives on this thread, a service that asks for a longer pause than the
+// policy makes by itself ends the request with RETRY; and so end, unsent, all of this kind until
+// that time is over (see ServerLine). One that isn't lifts that for what must not end halfway.
+class NoLongPause {
+ public:
+  explicit NoLongPause(bool on) : outer_(std::exchange(is_on_, on)) {}
+  NoLongPause(const NoLongPause&) = delete;
+  NoLongPause& operator=(const NoLongPause&) = delete;
+  ~NoLongPause() { is_on_ = outer_; }
+
+  static bool IsOn() { return is_on_; }
+
+ private:
+  inline static thread_local bool is_on_ = false;
+  const bool outer_;
 };
 
 // How long a pause of `seconds` between two tries really lasts. The environment variable

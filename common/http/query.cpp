@@ -59,6 +59,10 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
   unsigned long long received = 0;
   bool may_be_done = false;  // By an earlier pass.
   while (true) {
+    if (NoLongPause::IsOn() && pool.line().IsBusy()) {
+      TS_LOG(MESSAGE, kLogProtocol, "%s >> not sent: the service has asked for a pause", name);
+      return AERROR::RETRY;
+    }
     const AutoPutCURL curl(pool);
     const auto begun = std::chrono::steady_clock::now();
     _CURLRTN answer = builder(*curl);
@@ -137,7 +141,12 @@ AERROR Query::BackOff(const _CURLRTN& answer) {
     return AERROR::FAILED;
   }
   TS_LOG(MESSAGE, kLogProtocol, "%s >> %d time(s) backoff left", name, policy.GetLeft());
-  const std::chrono::seconds told(ParseInteger(answer.Header("Retry-After")).value_or(0));
+  const auto told =
+      policy.Granted(std::chrono::seconds(ParseInteger(answer.Header("Retry-After")).value_or(0)));
+  if (told > policy.NextPause()) {
+    answer.handle->progress().line->NoteBusy(RetryPause(told));
+    if (NoLongPause::IsOn()) return AERROR::RETRY;
+  }
   const AERROR result = policy.Backoff([&answer] { return answer.handle->progress().Cancelled(); },
                                        told, answer.handle->caller_repeats());
   TS_LOG(DEBUG, kLogProtocol, "%s >> %s", name,

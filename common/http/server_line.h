@@ -29,6 +29,10 @@ class ServerLine {
 
   bool IsSilent() const { return Clock::now() < silent_until_.load(); }
 
+  // The service has asked to be left alone for so long.
+  void NoteBusy(Clock::duration time) { busy_until_ = Clock::now() + time; }
+  bool IsBusy() const { return Clock::now() < busy_until_.load(); }
+
   // Bytes have moved, either way, on whichever connection.
   void NoteMoved() { moved_ = Clock::now(); }
 
@@ -57,5 +61,6 @@ class ServerLine {
   std::atomic<Clock::time_point> back_since_{Clock::time_point()};
   std::atomic<Clock::time_point> abandoned_since_{kNever};
   std::atomic<Clock::time_point> moved_{Clock::time_point()};
+  std::atomic<Clock::time_point> busy_until_{Clock::time_point()};
   Pacer to_server_, from_server_;
 };

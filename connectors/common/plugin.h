@@ -13,6 +13,7 @@
 
 #include "common/log.h"
 #include "common/protocol.h"
+#include "connectors/common/marked_calls.h"
 #include "platform/export.h"
 
 namespace plugin {
@@ -27,7 +28,7 @@ int GetForm(std::string (*form)(), char* buf, int* len);
 
 template <class Class>
 IProtocol_V2* Make(IProtocolManager* manager) {
-  return new Class(manager);
+  return new MarkedCalls<Class>(manager);
 }
 
 }  // namespace plugin

@@ -75,7 +75,7 @@ class SizeCheck {
 };
 
 template <class Class>
-class SizedFiles final : public Class {
+class SizedFiles : public Class {
  public:
   using Class::Class;
 

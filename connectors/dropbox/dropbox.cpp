@@ -24,6 +24,8 @@ StatusHandler WaitAsTold(std::function<bool()> hurried) {
     const long long told = ParseInteger(answer.Header("Retry-After")).value_or(0);
     const std::chrono::seconds time(told == 0 ? kDefaultWaitSeconds
                                               : std::clamp(told, 0LL, kLongestWaitSeconds));
+    answer.handle->progress().line->NoteBusy(RetryPause(time));
+    if (NoLongPause::IsOn()) return AERROR::RETRY;
     const auto cancelled = [&] { return hurried() || answer.handle->progress().Cancelled(); };
     return WaitBeforeRetry(time, cancelled) ? AERROR::RETRY : AERROR::FAILED;
   };

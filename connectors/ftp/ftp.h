@@ -15,7 +15,7 @@ namespace _FTP {
 // The connector for FTP and FTPS servers. Ids hold the server's own bytes and are never converted;
 // only names are, where the server does not use UTF-8. An id or name with a line break would end
 // the command that carries it, and gives INVALID_NAME. Uploads write in place.
-class FTP final : public SessionConnector {
+class FTP : public SessionConnector {
  public:
   // Hosts spell the last type in two ways.
   static constexpr ConnectorInfo kInfo = {.types = "ftp;ftps;ad_ftp;ad_ftps",

@@ -18,7 +18,7 @@ using GooglePhotoExponentialBackoff = BusyBackoff;
 // Google Photos, through its Library API: albums are folders, photos and videos files (records.h
 // has the ids). The service lets us add and read, and rename albums; nothing can be moved, replaced
 // or deleted.
-class GooglePhoto final : public OAuthService {
+class GooglePhoto : public OAuthService {
  public:
   static constexpr unsigned long long kReservedFeatures = 0x60000;  // no host reads them
   static constexpr ConnectorInfo kInfo = {

@@ -8,7 +8,7 @@
 
 namespace LOCALDISK {
 
-class LocalDisk final : public Connector {
+class LocalDisk : public Connector {
  public:
   static constexpr ConnectorInfo kInfo{.types = "localdisk",
                                        .module = "localdisk",

@@ -18,7 +18,7 @@ namespace MEGANZ {
 // The service lets a folder hold several items of one name, of which a path reaches only one, so
 // nothing here ever makes a second item of a name that is in use. Every operation answers
 // INVALID_PARAMETER before Connect.
-class MEGA final : public Connector {
+class MEGA : public Connector {
  public:
   static constexpr ConnectorInfo kInfo = {
       .types = "meganz",

@@ -17,7 +17,7 @@ namespace _SFTP {
 
 // The connector for SFTP servers. Listings tell times to the minute or the day, GetFileInfo and
 // Upload a file's to the second; a move leaves the record's as they are. Uploads write in place.
-class SFTP final : public _FTP::SessionConnector {
+class SFTP : public _FTP::SessionConnector {
  public:
   static constexpr unsigned long long kReservedFeature = 0x1;  // no host reads it
   static constexpr ConnectorInfo kInfo = {.types = "sftp",

@@ -114,6 +114,22 @@ TEST_F(DropboxTest, TooManyRequestsWaitAsToldButNotForEver) {
   EXPECT_EQ(drive().Info(&file), AERROR::FAILED);
 }
 
+TEST_F(DropboxTest, WhatAProgramWaitsForIsNotHeldUpAsToldUnlessItIsHalfDone) {
+  Item file = drive().Put(root_, "f", "data");
+  file.attr |= kAttrNoLongPause;
+  const fake::Match second_step = {.path = "move_v2", .skip = 1};
+  service().Script(second_step, Fault::Status(429, {{"Retry-After", "30"}}));
+  EXPECT_EQ(drive().Move(&file, root_, root_, "F"), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Names(root_), std::vector<std::string>{"F"});
+
+  file.attr |= kAttrNoLongPause;
+  service().ForgetRequests();
+  service().Script({}, Fault::Status(429, {{"Retry-After", "3600"}}));
+  EXPECT_EQ(drive().Move(&file, root_, root_, "g"), AERROR::RETRY);
+  EXPECT_EQ(drive().Info(&file), AERROR::RETRY);
+  EXPECT_EQ(service().Requests().size(), 1u);
+}
+
 TEST_F(DropboxTest, OnlyNotFoundMeansMissing) {
   Item file = drive().Put(root_, "f", "data");
   const std::pair<const char*, AERROR> answers[] = {{"restricted_content", AERROR::ACCESS_DENIED},

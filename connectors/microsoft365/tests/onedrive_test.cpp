@@ -1,5 +1,6 @@
 #include "common/closed_folder.h"
 #include "common/folder_content.h"
+#include "common/scope_exit.h"
 #include "connectors/common/root_record.h"
 #include "connectors/microsoft365/tests/graph_test.h"
 
@@ -177,6 +178,22 @@ TEST_F(OneDriveTest, AThrottledRequestWaitsAsLongAsItIsTold) {
     EXPECT_EQ(drive().CreateFolder(Top(), &folder), AERROR::TIMEDOUT) << "a refusal";
     service().ClearScript();
   }
+}
+
+TEST_F(OneDriveTest, WhatAProgramWaitsForIsNotSentWhileTheServiceWantsAPause) {
+  Item file = drive().Put(Top(), "f", "data");
+  const Item top = Top();
+  const auto rename = [&] {
+    file.attr |= kAttrNoLongPause;
+    return drive().Move(&file, top, top, "g");
+  };
+  setenv("TS_RETRY_SECOND_MS", "50", /*replace=*/1);
+  const ScopeExit restore([] { setenv("TS_RETRY_SECOND_MS", "10", /*replace=*/1); });
+  service().Script({"PATCH"}, Fault::Status(429, {{"Retry-After", "60"}}));
+  for (int attempt = 0; attempt < 3; ++attempt) EXPECT_EQ(rename(), AERROR::RETRY);
+  EXPECT_EQ(service().Count("PATCH"), 1u);
+  EXPECT_TRUE(test::Eventually([&] { return rename() == AERROR::SUCCESS; }));
+  EXPECT_EQ(service().Count("PATCH"), 2u);
 }
 
 TEST_F(OneDriveTest, AMoveIntoTheRootNamesItsRealId) {
