@@ -192,7 +192,8 @@ TEST_F(ApplicationTest, AtLogInItAppearsOnlyWithoutARememberedAccount) {
   ASSERT_EQ(system.agent.SignIn(token, true, false, 0), 0);
   const std::string id = system.agent.AddDrive(token, FolderRecord("Work", folder.path()));
   system.agent.Mount(token, id);
-  const ui::LaunchAtStartup autostart(QString::fromStdString(kProgram));
+  Shell("mkdir -p /Applications; ln -s " + BundlePath("..") + " /Applications/Tessara.app");
+  const ui::LaunchAtStartup autostart("/Applications/Tessara.app/Contents/MacOS/Tessara3");
   ASSERT_TRUE(autostart.setLaunchAtStartup(true));
   const std::string command = Shell("sed -n 's/^Exec=//p' ~/.config/autostart/*.desktop").output;
   ASSERT_TRUE(autostart.setLaunchAtStartup(false));

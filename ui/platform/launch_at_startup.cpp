@@ -105,7 +105,13 @@ bool LaunchAtStartup::isLaunchAtStartupEnabled() const {
   }
 }
 
+bool LaunchAtStartup::isInstalled() const { return executable_.startsWith("/Applications/"); }
+
 bool LaunchAtStartup::setLaunchAtStartup(bool enabled) const {
+  if (enabled && !isInstalled()) {
+    TsLog::w("app", "시작 프로그램: 설치된 앱이 아니라서 켤 수 없다");
+    return false;
+  }
   try {
     if (olderAgent() != currentAgent() && pointsHere(olderAgent())) remove(olderAgent());
     // The launch agent is what the setting is read from, so it changes last.
@@ -131,7 +137,7 @@ bool LaunchAtStartup::setLaunchAtStartup(bool enabled) const {
 
 void LaunchAtStartup::applyLaunchAtStartupDefaultOnce() const {
   try {
-    if (!executable_.startsWith("/Applications/") || readUiPref(kDefaultApplied)) return;
+    if (!isInstalled() || readUiPref(kDefaultApplied)) return;
     if (!setLaunchAtStartup(true)) {
       return TsLog::w("app",
                       "시작 프로그램: 첫 실행 기본값을 켜지 못했다 — 다음 실행에 다시 시도한다 "

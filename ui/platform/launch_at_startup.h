@@ -21,13 +21,15 @@ class LaunchAtStartup {
   explicit LaunchAtStartup(QString executable, MacLegacyLoginItem legacy = {});
 
   bool isLaunchAtStartupEnabled() const;
+  // Only an installed copy can be switched on: nobody starts the services of another at log-in, and
+  // without them the window is of no use.
   bool setLaunchAtStartup(bool enabled) const;
 
-  // Switches it on at the first start of an installed copy. One that runs from anywhere else leaves
-  // nothing behind that starts later.
+  // Switches it on at the first start of an installed copy.
   void applyLaunchAtStartupDefaultOnce() const;
 
  private:
+  bool isInstalled() const;
   QString currentAgent() const;
   QString olderAgent() const;
   bool pointsHere(const QString& agent) const;

@@ -27,7 +27,7 @@ class LaunchAtStartupTest : public testing::Test {
 };
 
 TEST_F(LaunchAtStartupTest, WritesAndRemovesBothFiles) {
-  const LaunchAtStartup setting("/a <&lt;> $b 5%/Tessara3");
+  const LaunchAtStartup setting("/Applications/a <&lt;> $b 5%/Tessara3");
   ASSERT_TRUE(setting.setLaunchAtStartup(true));
   EXPECT_TRUE(setting.isLaunchAtStartupEnabled());
   EXPECT_FALSE(installed_.isLaunchAtStartupEnabled());
@@ -36,8 +36,9 @@ TEST_F(LaunchAtStartupTest, WritesAndRemovesBothFiles) {
                   agent("Tessara3"));
   EXPECT_EQ(read.output,
             "{'Label': 'com.orvel.Tessara3.launchatlogin', 'ProgramArguments': "
-            "['/a <&lt;> $b 5%/Tessara3', '--tray'], 'RunAtLoad': True}\n");
-  EXPECT_THAT(test::ReadFile(entry_), HasSubstr(R"(Exec="/a <&lt;> \\$b 5%%/Tessara3" --tray)"));
+            "['/Applications/a <&lt;> $b 5%/Tessara3', '--tray'], 'RunAtLoad': True}\n");
+  EXPECT_THAT(test::ReadFile(entry_),
+              HasSubstr(R"(Exec="/Applications/a <&lt;> \\$b 5%%/Tessara3" --tray)"));
 
   ASSERT_TRUE(setting.setLaunchAtStartup(false));
   EXPECT_FALSE(test::Exists(entry_) || test::Exists(agent("Tessara3")));
@@ -62,9 +63,11 @@ TEST_F(LaunchAtStartupTest, RemovesAnOlderAgentOnlyWhenItIsOurs) {
   EXPECT_FALSE(ours.isLaunchAtStartupEnabled());
 }
 
-TEST_F(LaunchAtStartupTest, TheInstalledCopySwitchesItOnOnce) {
-  LaunchAtStartup("/home/a/build/Tessara3").applyLaunchAtStartupDefaultOnce();
-  EXPECT_FALSE(test::Exists(entry_));
+TEST_F(LaunchAtStartupTest, TheInstalledCopySwitchesItOnOnceAndNoOtherAtAll) {
+  const LaunchAtStartup checkout("/home/a/build/Tessara3");
+  checkout.applyLaunchAtStartupDefaultOnce();
+  EXPECT_FALSE(checkout.setLaunchAtStartup(true));
+  EXPECT_FALSE(test::Exists(entry_) || checkout.isLaunchAtStartupEnabled());
 
   test::WriteFile(GetHomePath() + "/.config", "in the way");
   installed_.applyLaunchAtStartupDefaultOnce();

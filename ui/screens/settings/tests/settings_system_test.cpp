@@ -152,7 +152,7 @@ TEST_F(SettingsSystem, ThePagesOpenWhileAgentAndServerAreSilent) {
   kill(system_.agent.pid(), SIGCONT);
 }
 
-TEST_F(SettingsSystem, LanguageThemeAndAutostartHoldAfterARestart) {
+TEST_F(SettingsSystem, LanguageAndThemeHoldAfterARestart) {
   Driver* ui = &openSettings(startSignedIn());
   ui->resize(900, 600);
   for (const char* key : {"launchAtStartup", "autoUpdate", "logLevel", "restart"}) {
@@ -164,7 +164,6 @@ TEST_F(SettingsSystem, LanguageThemeAndAutostartHoldAfterARestart) {
   pictures(*ui, "restart");
   ui->click("settings.restart.cancel");
 
-  ui->click("settings.launchAtStartup");
   ui->choose("settings.themeMode", "Dark");
   ui->click("settings.language");
   ui->click("settings.language.de");
@@ -173,9 +172,6 @@ TEST_F(SettingsSystem, LanguageThemeAndAutostartHoldAfterARestart) {
   quit();
   ui = &openSettings(startSignedIn());
   EXPECT_EQ(ui->text("settings.themeMode") + " " + ui->text("settings.language"), "Dunkel Deutsch");
-  EXPECT_EQ(ui->property("settings.launchAtStartup", "value"), true);
-  ui->click("settings.launchAtStartup");
-  EXPECT_EQ(test::Shell("ls ~/.config/autostart").output, "");
 }
 
 TEST_F(SettingsSystem, ARestartKeepsTheSignInAndAnUnsentFile) {
