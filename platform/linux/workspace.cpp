@@ -11,8 +11,6 @@
 namespace platform {
 namespace {
 
-constexpr std::chrono::seconds kTimeToFail(2);
-
 std::string FileUri(const std::string& path) {
   std::string uri = "file://";
   for (const unsigned char c : path) {
@@ -29,13 +27,13 @@ std::string FileUri(const std::string& path) {
 
 }  // namespace
 
-bool OpenWithDefaultProgram(const std::string& target) {
+bool OpenWithDefaultProgram(const std::string& target, std::chrono::seconds time_to_fail) {
   const auto opener = ChildProcess::Start("xdg-open", {target});
   if (!opener) throw std::system_error(errno, std::generic_category(), "xdg-open");
   std::packaged_task<int()> reap([opener] { return opener->Reap(); });
   std::future<int> status = reap.get_future();
   std::thread(std::move(reap)).detach();
-  return status.wait_for(kTimeToFail) == std::future_status::timeout || status.get() == 0;
+  return status.wait_for(time_to_fail) == std::future_status::timeout || status.get() == 0;
 }
 
 bool SelectInFileManager(const std::string& path) {

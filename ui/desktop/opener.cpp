@@ -13,6 +13,12 @@
 namespace ui {
 namespace {
 
+// An opener gives up a file manager that doesn't answer it after 25 s. Nothing waits for its
+// success.
+constexpr std::chrono::seconds kTimeToFailForAFolder(30);
+// A sign-in goes on only after this.
+constexpr std::chrono::seconds kTimeToFailForAPage(2);
+
 // On a worker, with every look at the path: it may lie on a drive that hangs.
 Task<bool> inFileManager(QString path, bool (*show)(const QString& absolute_path)) {
   if (path.isEmpty()) co_return false;
@@ -26,7 +32,8 @@ Task<bool> inFileManager(QString path, bool (*show)(const QString& absolute_path
 }
 
 bool open(const QString& path) {
-  return QFileInfo::exists(path) && platform::OpenWithDefaultProgram(path.toStdString());
+  return QFileInfo::exists(path) &&
+         platform::OpenWithDefaultProgram(path.toStdString(), kTimeToFailForAFolder);
 }
 
 bool reveal(const QString& path) {
@@ -52,7 +59,8 @@ Task<bool> openExternalUrl(QString address) {
     if (isWebAddress(address)) {
       // A page of our server may be one to sign in on.
       auto job = [address = url.toEncoded().toStdString()] {
-        return MaySendSecretsTo(address) && platform::OpenWithDefaultProgram(address);
+        return MaySendSecretsTo(address) &&
+               platform::OpenWithDefaultProgram(address, kTimeToFailForAPage);
       };
       const bool opened = co_await runOnWorker(std::move(job));
       if (opened) co_return true;

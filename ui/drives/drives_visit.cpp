@@ -193,12 +193,9 @@ Task<> DrivesVisit::duplicateDrive(Drive drive) {
 Task<> DrivesVisit::openMountPath(Drive drive) {
   const QPointer alive(this);
   if (drive.mountPath.value_or("").isEmpty()) co_return;
-  if (co_await drives_.needs.desktop.openPath(*drive.mountPath)) {
-    if (alive && drives_.errors.has(drive.id, MountFailureKind::openFailed))
-      drives_.errors.clear(drive.id);
-    co_return;
-  }
-  if (!alive) co_return;
+  if (drives_.errors.has(drive.id, MountFailureKind::openFailed)) drives_.errors.clear(drive.id);
+  const bool opened = co_await drives_.needs.desktop.openPath(*drive.mountPath);
+  if (!alive || opened) co_return;
   const MountPointStatus status = co_await drives_.probes.mountStatus(*drive.mountPath);
   if (!alive) co_return;
   if (status != MountPointStatus::mounted)

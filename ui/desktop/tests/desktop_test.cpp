@@ -42,10 +42,10 @@ TEST_F(DesktopTest, AnOpenerThatStaysIsASuccessAndOneThatFailsIsNot) {
   const LogCapture log;
   EXPECT_FALSE(test::await(desktop_.openPath(path(""))));
   EXPECT_TRUE(log.has("파일 탐색기를 열지 못했다"));
-  program("xdg-open", "exit 4");
+  program("xdg-open", "/bin/sleep 3; exit 4");  // It has asked many programs.
   EXPECT_FALSE(test::await(desktop_.openPath(path(""))));
   program("xdg-open", "exec /bin/sleep 600");
-  EXPECT_TRUE(test::await(desktop_.openPath(path(""))));
+  EXPECT_TRUE(test::await(desktop_.openExternalUrl("https://host/")));
   EXPECT_FALSE(test::await(desktop_.openPath(path("gone"))));
   EXPECT_FALSE(test::await(desktop_.openPath("")));
 }
