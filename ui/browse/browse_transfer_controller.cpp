@@ -311,6 +311,9 @@ Task<> BrowseTransferController::retry(QString key) {
   if (job->row.isTerminal()) co_return;  // It was cancelled.
   if (error) {
     fail(job, error);
+    const QString kind = job->row.kind == Kind::upload ? "업로드" : "다운로드";
+    TsLog::w("browse", kind + " 재시도 항목 실패 drive_guid=" + job->row.driveGuid +
+                           " msg=" + job->row.errorMessage);
   } else if (const bool upload = std::holds_alternative<FolderUpload>(job->order);
              upload || std::holds_alternative<FolderDownload>(job->order)) {
     const auto folder = std::make_shared<Row>(*job);
