@@ -28,7 +28,6 @@ constexpr std::pair<int, const char*> kExplanations[] = {
     {ret_code::kTimedOut, "it took too long"},
     {ret_code::kSecondFactorRequired, "a two-factor code is needed"},
     {ret_code::kConnectorMissing, "the connector's library is missing or has been altered"},
-    {ret_code::kCertificateError, "the server's certificate, or its new SSH key, is not trusted"},
     {ret_code::kException, "a member of the request is of the wrong kind"},
     {ret_code::kBadArgument, "the request is incomplete"},
     {ret_code::kCacheUnusable, "the cache folder or the drive's name can't be used"},
@@ -50,6 +49,13 @@ int Judge(const JsonObject& reply) {
   if (code >= 0) return kDone;
   if (const std::string message = reply.TextAt("data/message"); !message.empty()) {
     return Fail(kRefused, message);
+  }
+  if (code == ret_code::kCertificateError) {
+    return Fail(
+        kRefused,
+        "the server's certificate is not trusted, or it has another SSH key than before; if it "
+        "was reinstalled, delete its file in '" +
+            GetKnownHostsPath() + "' and send the request again");
   }
   for (const auto& [known, explanation] : kExplanations) {
     if (code == known) return Fail(kRefused, explanation);
