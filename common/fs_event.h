@@ -12,6 +12,7 @@ enum class UPLOAD_CAUSE : int {
   kDownload = 1,       // It is that of a download: the server's copy could not be read.
   kSavedByOthers = 2,  // Somebody else has saved the file since it was opened here.
   kLockedByOthers = 3,
+  kAwaitsServer = 4,  // It is sent once the server answers again.
 };
 
 struct UploadEnd {

@@ -32,6 +32,8 @@ const char* CauseName(UPLOAD_CAUSE cause) {
       return "saved_by_others";
     case UPLOAD_CAUSE::kLockedByOthers:
       return "locked_by_others";
+    case UPLOAD_CAUSE::kAwaitsServer:
+      return "awaits_server";
   }
   return nullptr;
 }

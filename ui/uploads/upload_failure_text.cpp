@@ -26,6 +26,7 @@ constexpr std::pair<UploadFailureReason, const char*> kCodeNames[] = {
 // Where the service tells one, it says more than the code.
 constexpr std::pair<UploadFailureReason, const char*> kCauseNames[] = {
     {notDownloaded, "download"},
+    {awaitsServer, kAwaitsServer},
     {savedByOthers, "saved_by_others"},
     {lockedByOthers, "locked_by_others"}};
 
@@ -58,6 +59,8 @@ QString reasonText(const AppLocalizations& texts, UploadFailureReason reason,
       return texts.uploadsReasonLocalUnreadable();
     case notDownloaded:
       return texts.uploadsReasonUnknownDownload();
+    case awaitsServer:
+      return texts.uploadsReasonAwaitsServer();
     case savedByOthers:
       return texts.uploadsReasonSavedByOthers();
     case lockedByOthers:

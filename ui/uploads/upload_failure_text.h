@@ -21,6 +21,7 @@ enum class UploadFailureReason {
   hostKey,
   localUnreadable,
   notDownloaded,
+  awaitsServer,
   savedByOthers,
   lockedByOthers,
   unknown

@@ -14,6 +14,9 @@ enum class UploadAction { cancel, retry, saveAs };
 // Where the content of a failed upload is, once the drive no longer has it.
 enum class UploadRecovery { none, kept, lost };
 
+// The cause of one that has failed only for now: the drive sends it when the server answers again.
+inline constexpr char kAwaitsServer[] = "awaits_server";
+
 struct UploadItem {
   // One that the drive no longer has can only be taken off the list, and needs no drive for that.
   bool canCommand() const {

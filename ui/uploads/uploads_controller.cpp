@@ -76,21 +76,23 @@ void UploadsController::endMount(const JsonObject& event) {
   if (needs_.findRecovered && !unsent.empty() && !keeps_later) spawn(findUnsent(std::move(unsent)));
 }
 
-// No event will end these uploads and saves, and a row that is being saved has no buttons.
+// No event will end these uploads and saves, and a row that is being saved has no buttons. Nor does
+// a drive that is gone send what has waited for its server.
 void UploadsController::endUnderWay(const QString& mount, const QString& label) {
   QStringList ended;
-  std::vector<UploadItem> unsaved;
+  std::vector<UploadItem> failed;
   for (const auto& [order, item] : ordered_) {
     if (!isOn(*item, mount, label)) continue;
     if (!item->isFailed()) ended << item->originPath;
-    if (item->isFailed() && item->saving) unsaved.push_back(*item);
+    if (item->isFailed() && (item->saving || item->errorCause == kAwaitsServer))
+      failed.push_back(*item);
   }
-  if (ended.isEmpty() && unsaved.empty()) return;
+  if (ended.isEmpty() && failed.empty()) return;
   for (const QString& key : ended) remove(key);
   if (!ended.isEmpty()) TsLog::m("ipc", "드라이브가 끊겨 진행 중이던 업로드를 목록에서 지웠다");
-  for (UploadItem& item : unsaved) {
-    item.saving = false;
-    item.failedAction = UploadAction::saveAs;
+  for (UploadItem& item : failed) {
+    if (std::exchange(item.saving, false)) item.failedAction = UploadAction::saveAs;
+    if (item.errorCause == kAwaitsServer) item.errorCause.clear();
     store(std::move(item), false);
   }
   publishSoon();

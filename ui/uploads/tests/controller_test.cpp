@@ -95,8 +95,10 @@ TEST_F(Uploads, AnErrorAfterTheFinishWasPublishedKeepsTheRow) {
   EXPECT_EQ(uploads_.state().failedUploadsOn("Other", "/Volumes/Other"), 0);
 }
 
-TEST_F(Uploads, OnlyFailedRowsOutliveTheirDrive) {
-  service_.fail("failed");
+TEST_F(Uploads, OnlyFailedRowsOutliveTheirDriveAndNoneAwaitsItsServerThen) {
+  service_.about("failed",
+                 JsonOf({{"method", "error"}, {"op", "upload"}, {"cause", kAwaitsServer}}));
+  EXPECT_EQ(itemNamed("failed").errorCause, kAwaitsServer);
   service_.begin("waiting");
   service_.mount = "/Volumes/Other";
   service_.begin("elsewhere");
@@ -104,6 +106,7 @@ TEST_F(Uploads, OnlyFailedRowsOutliveTheirDrive) {
   tick();
   EXPECT_THAT(uploads_.state().byKey.keys(),
               testing::UnorderedElementsAre("Work/failed", "Work/elsewhere"));
+  EXPECT_EQ(itemNamed("failed").errorCause, "");
 }
 
 // The service that knew of them has died and is back, or its drive could not be mounted again.
@@ -359,6 +362,8 @@ TEST(UploadFailure, ACauseSaysMoreThanItsCode) {
       {"saved_by_others", "Somebody else has saved this file in the meantime."},
       {"locked_by_others", "Locked by another user"},
       {"download", "Could not download the file."},
+      {"awaits_server",
+       "The server is not responding — the file will be uploaded as soon as it answers."},
       {"one of a later service", "An item with the same name already exists on the server."}};
   for (const auto& [cause, headline] : cases) {
     const UploadItem item{.errorMessage = "AERROR::ALREADY_EXISTS", .errorCause = cause};
