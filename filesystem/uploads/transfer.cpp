@@ -152,7 +152,7 @@ AERROR Transfer::LookAfterwards(AERROR result) {
   // While others got no answer either, it may have come back since this attempt began.
   awaits_server = IsNoWord(look) || WasSilentSince(*protocol, begun_);
   message = last_message;
-  cause = last_cause;
+  cause = awaits_server ? UPLOAD_CAUSE::kAwaitsServer : last_cause;
   return result;
 }
 

@@ -120,6 +120,17 @@ TEST_F(RealUploads, AtASilentServerTheWaitingFilesFoldAndArriveLater) {
     EXPECT_EQ(ReadFile(onServer(std::to_string(file))), "x");
 }
 
+TEST_F(RealUploads, WhatWaitsForItsServerSaysThatItGoesOutAndDoes) {
+  mount();
+  Shell("ls " + drive_);
+  server_.Stop();
+  saveInVain("draft", content_);
+  EXPECT_THAT(ui_->text(row("draft")).toStdString(), HasSubstr("as soon as it answers"));
+  server_.Start();
+  ui_->wait("uploads.empty");
+  EXPECT_TRUE(ReadFile(onServer("draft")) == content_);
+}
+
 TEST_F(RealUploads, ARefusedFileFollowsItsRenameAndARetryBringsItToTheServer) {
   mount();
   refuseUploads();
