@@ -80,6 +80,7 @@ class Box : public OAuthService {
   };
   AERROR Store(const Target& target, const std::shared_ptr<_FS_HANDLE>& handle, ICacheIO* source,
                _FS_FILE_V2* record, _CURLRTN& answer);
+  std::string FindHolder(const std::string& folder, const std::string& name);
   AERROR FindTag(const std::string& id, std::string& tag);
   AERROR PostContent(const Target& target, _UPLOADCTX& content, _FS_FILE_V2* record,
                      _CURLRTN& answer);

@@ -76,9 +76,25 @@ AERROR Box::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICach
   }
   const AERROR result = Store({folder}, handle, source, record, answer);
   if (result == AERROR::SUCCESS) tracker_.shown().Placed(folder, *record);
-  if (ErrorTextAt(answer, "code") != "item_name_in_use") return result;
-  record->id = ConflictingFile(answer);
-  return AERROR::ALREADY_EXISTS;
+  const bool is_taken = ErrorTextAt(answer, "code") == "item_name_in_use";
+  if (is_taken) record->id = ConflictingFile(answer);
+  // It may be this very file, and only the answer have been lost: the host compares them.
+  const bool is_lost = answer.code == CURLE_GOT_NOTHING || answer.code == CURLE_RECV_ERROR ||
+                       answer.status >= http::k5xx;
+  if (is_lost) record->id = FindHolder(folder, record->name);
+  return is_taken || (is_lost && !record->id.empty()) ? AERROR::ALREADY_EXISTS : result;
+}
+
+// The id of the file that has the name; empty without one.
+std::string Box::FindHolder(const std::string& folder, const std::string& name) {
+  const ExplainRefusals quiet(nullptr);
+  const JsonObject wish = JsonOf({{"name", name}, {"parent", JsonOf({{"id", folder}})}});
+  const auto ask = [&](CURLImpl& curl) {
+    return Perform(curl, "OPTIONS", api_ + "/files/content", wish);
+  };
+  _CURLRTN answer;
+  Query<BusyBackoff>("Upload", ask, {}, {}, {}, &answer);
+  return ConflictingFile(answer);
 }
 
 AERROR Box::FindTag(const std::string& id, std::string& tag) {

@@ -149,6 +149,18 @@ TEST_F(BoxTest, AnExpiredTokenIsRenewedAndTheWholeFileSentAgain) {
   EXPECT_EQ(test::Connection(next).Connect(), AERROR::SUCCESS);
 }
 
+// A drive that doesn't know it there could not delete it.
+TEST_F(BoxTest, ANewFileWhoseAnswerIsLostIsFoundAtOnce) {
+  const Fault losses[] = {Fault::LostAnswer(),
+                          Fault::Rewrite([](fake::Response& answer) { answer = {504}; })};
+  for (const Fault& loss : losses) {
+    service().Script({"POST", "/content"}, loss);
+    Item file = Named(std::to_string(&loss - losses));
+    EXPECT_EQ(drive().Upload(root_, &file, "data"), AERROR::ALREADY_EXISTS);
+    EXPECT_EQ(file.id, tree().IdOf(file.name));
+  }
+}
+
 TEST_F(BoxTest, UploadsKeepToTheSpeedLimit) {
   drive()->SetOpt("speedlimit", "100000");
   const auto begun = std::chrono::steady_clock::now();
@@ -438,5 +450,6 @@ TEST(MountedBox, AMoveIsJudgedByItsEffect) {
 
 CONNECTOR_CONFORMANCE({.name = "Box",
                        .start = test::Starts<BoxStorage>,
-                       .lose_answer = fake::LosesAnswerTo<BoxStorage>({"POST", "/content"}),
+                       .lose_answer = fake::LosesAnswerTo<BoxStorage>({"POST", "/content"},
+                                                                      fake::Match{"OPTIONS"}),
                        .forbidden_in_names = "\\"});

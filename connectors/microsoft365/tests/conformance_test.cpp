@@ -6,19 +6,11 @@
 
 namespace {
 
-// And that to the look that follows, which would find the new file.
-template <class Storage>
-void LoseAnswer(test::Storage& storage) {
-  fake::Graph& service = static_cast<Storage&>(storage).service();
-  service.Script({"PUT"}, fake::Fault::LostAnswer());
-  service.Script({"GET", ":/"}, fake::Fault::Drop());
-}
-
 template <class Storage>
 test::ConformanceRow Row(const char* name) {
   return {.name = name,
           .start = test::Starts<Storage>,
-          .lose_answer = LoseAnswer<Storage>,
+          .lose_answer = fake::LosesAnswerTo<Storage>({"PUT"}, fake::Match{"GET", ":/"}),
           .forbidden_in_names = test::kForbiddenInMicrosoft365};
 }
 

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "common/closed_folder.h"
@@ -62,11 +63,15 @@ class FakeStorage : public test::Storage {
   Running<Module> service_;
 };
 
-// For a row of the conformance suite: `upload` is the request that stores a small file.
+// For a row of the conformance suite: `upload` is the request that stores a small file, and `look`,
+// where there is one, that by which the connector finds it all the same.
 template <class Storage>
-std::function<void(test::Storage&)> LosesAnswerTo(const Match& upload) {
-  return [upload](test::Storage& storage) {
-    static_cast<Storage&>(storage).service().Script(upload, Fault::LostAnswer());
+std::function<void(test::Storage&)> LosesAnswerTo(const Match& upload,
+                                                  const std::optional<Match>& look = {}) {
+  return [=](test::Storage& storage) {
+    auto& service = static_cast<Storage&>(storage).service();
+    service.Script(upload, Fault::LostAnswer());
+    if (look) service.Script(*look, Fault::Drop());
   };
 }
 
