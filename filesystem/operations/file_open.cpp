@@ -28,7 +28,7 @@ AERROR FileOperation::Open(char mode, const std::string& process,
   // Not while the server is silent, or the cached content may still have to be sent again.
   if (MayBeOutdatedUnseen() && !IsRecordOld() && IsAtRest() && !HasAnyOpened()) RefetchContent();
   if (IsDiscardDeferred()) ReinitializeCache(false);
-  if (!writing && confirmed) {
+  if (!writing) {
     if (const AERROR failure = AwaitFirstByte()) return failure;
   }
   if (!IsFolder()) NoteOpened(writing ? "" : process, confirmed);
@@ -71,34 +71,35 @@ void FileOperation::FetchHeadMeanwhile() {
 }
 
 // A program that learns only as it reads that it gets nothing, as `cp` would, has emptied its
-// target by then. This costs no request: the read that follows finds what has come. While the
-// server is silent, that read waits on.
+// target by then. This costs no request: the read that follows finds what has come. Where the
+// server answers, but its bytes take long, that read waits on.
 AERROR FileOperation::AwaitFirstByte() {
   if (!CanLookUp() || Size() == 0 || server().reads_whole_files) return AERROR::SUCCESS;
   if (!IsCacheOpened() && OpenCache(kCacheRead) != AERROR::SUCCESS) return AERROR::SUCCESS;
-  const auto end = std::chrono::steady_clock::now() + OpenLookup::kPatience;
-  const auto give_up = [&] {
-    return std::chrono::steady_clock::now() >= end || IsRequestInterrupted();
-  };
+  bool takes_long = false;
   const auto fetch = [&] {
-    const std::shared_ptr<ICacheObj> object = GetCacheObject();
+    // The object may just have been replaced by another version's.
+    const std::shared_ptr<ICacheObj> object = takes_long ? nullptr : GetCacheObject();
     if (!object) return AERROR::CANCEL;
     object->FetchHead(this);
-    return object->FillUpTo(1, this, give_up);
+    const auto end = std::chrono::steady_clock::now() + OpenLookup::kPatience;
+    const AERROR result = object->FillUpTo(1, this, [&] {
+      takes_long = std::chrono::steady_clock::now() >= end;
+      return takes_long || IsRequestInterrupted();
+    });
+    if (IsNotFound(result)) return AERROR::FAILED;  // The look after it has the folder listed.
+    return result == AERROR::CANCEL && takes_long ? AERROR::TIMEDOUT : result;
   };
-  // The object may just have been replaced by another version's.
-  const auto is_left_to_read = [&](AERROR result) {
-    return result == AERROR::SUCCESS || result == AERROR::CANCEL ||
-           result == AERROR::CACHE_NOT_OPENED || give_up();
-  };
-  if (is_left_to_read(fetch())) return AERROR::SUCCESS;
-  if (const AERROR refusal = AwaitRefusal(*StartLookup())) return refusal;
-  const AERROR result = fetch();
-  if (is_left_to_read(result)) return AERROR::SUCCESS;
+  const AERROR result = AwaitWord(fetch);
+  if (result == AERROR::SUCCESS || result == AERROR::CANCEL || result == AERROR::CACHE_NOT_OPENED)
+    return AERROR::SUCCESS;
+  if (IsNotFound(result)) return AERROR::FILE_NOT_FOUND;
+  if (OpenLookup::IsRefusal(result)) return result;
   const auto message = TakeFetchFailure();
-  if (!message) return AERROR::SUCCESS;  // Only the disk can't hold it: reads go past the cache.
-  ReportError(FS_EVENT::kRead, result, *message);
-  return OpenLookup::IsRefusal(result) ? result : AERROR::FILE_READ_FAILED;
+  // Only the disk can't hold it: reads go past the cache.
+  if (!message && result != AERROR::TIMEDOUT) return AERROR::SUCCESS;
+  ReportError(FS_EVENT::kRead, result, message.value_or(""));
+  return AERROR::FILE_READ_FAILED;
 }
 
 bool FileOperation::IsLookupDue(bool for_writing) {

@@ -14,6 +14,7 @@
 #include <set>
 #include <string>
 
+#include "filesystem/serverops/server_return.h"
 #include "filesystem/uploads/file_upload.h"
 
 class OpenLookup;
@@ -224,6 +225,10 @@ class FileOperation : public FileUpload {
   AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) override;
   bool HoldsUnconfirmedBytes();
   void ConfirmCachedVersion(std::chrono::milliseconds max_age = {});
+  // Makes a call about this file until it has the server's word. Before each repetition the server
+  // is asked for the version, so no two are mixed.
+  AERROR AwaitWord(const std::function<AERROR()>& call, Patience patience = {});
+  AERROR LookAgain();
   void ConfirmWholeRead(ICacheObj* object, bool is_last_chance);
   void NoteOpened(const std::string& reader, bool confirmed);
   // Whether the server may have another version than the program has read.

@@ -5,6 +5,7 @@
 #include "common/log.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/wait_budget.h"
+#include "filesystem/item/open_lookup.h"
 #include "filesystem/item/transfer_adapters.h"
 #include "filesystem/operations/file_operation.h"
 #include "filesystem/uploads/upload_hold.h"
@@ -42,7 +43,9 @@ AERROR FileOperation::ReadFile(_FS_HANDLE_EXT* raw_handle, char* buffer, unsigne
                     .length = static_cast<long long>(length),
                     .handle = handle};
   request.wait_budget_ms = length / kFetchPieceSize * GetConfig().readtimeout;
-  const AERROR result = ReadOneVersion(handle, request);
+  AERROR result = AwaitWord([&] { return ReadOneVersion(handle, request); });
+  if (result == AERROR::INVALID_HANDLE || OpenLookup::IsRefusal(result))
+    result = AERROR::FILE_READ_FAILED;
   if (result == AERROR::SUCCESS && done) *done = request.length;
   if (result == AERROR::SUCCESS || result == AERROR::HANDLE_EOF) return result;
   if (const long long now_ms = SteadyNowMs(); now_ms - began_ms >= kLongWaitMs) {
@@ -52,7 +55,7 @@ AERROR FileOperation::ReadFile(_FS_HANDLE_EXT* raw_handle, char* buffer, unsigne
   return result;
 }
 
-// Cuts the request's length to the file.
+// Cuts the request's length to the file. INVALID_HANDLE: the version that it has opened is gone.
 AERROR FileOperation::ReadOneVersion(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
                                      _READDATA& request) {
   const _READDATA asked = request;
@@ -86,7 +89,7 @@ AERROR FileOperation::ReadOneVersion(const std::shared_ptr<_FS_HANDLE_EXT>& hand
     std::lock_guard lock(use().change_lock);  // A truncation may be half done.
     if (Size() == request.file_size) return result;
   }
-  return AERROR::FILE_READ_FAILED;
+  return handle->stale ? AERROR::INVALID_HANDLE : AERROR::FILE_READ_FAILED;
 }
 
 // Once for a handle, since the kernel asks several times for one read of a program.

@@ -7,20 +7,7 @@
 
 using std::chrono::milliseconds;
 
-namespace {
-
-// One lost answer must not fail what a program does.
-AERROR TryTwice(const std::function<AERROR()>& call) {
-  constexpr std::chrono::seconds kAtOnce{2};
-  const auto start = std::chrono::steady_clock::now();
-  const AERROR result = call();
-  const bool is_final = result == AERROR::SUCCESS || result == AERROR::CANCEL ||
-                        OpenLookup::IsRefusal(result) ||
-                        std::chrono::steady_clock::now() - start > kAtOnce;
-  return is_final ? result : call();
-}
-
-}  // namespace
+namespace {}  // namespace
 
 bool FileOperation::HearsOfChanges() {
   const std::shared_ptr<FileUpload> folder = IsFolder() ? GetSelf() : GetParentNode();
@@ -139,7 +126,7 @@ void FileOperation::ConfirmCachedVersion(milliseconds max_age) {
   const auto ask = [&] {
     return StartLookup(max_age)->Await(OpenLookup::kPatience).value_or(AERROR::TIMEDOUT);
   };
-  if (TryTwice(ask) == AERROR::SUCCESS) return;
+  if (AwaitWord(ask, kForWhatIsKnown) == AERROR::SUCCESS) return;
   use().opened_unconfirmed_at = platform::Now();
   ConfirmDownloads(now);
 }
@@ -154,6 +141,30 @@ void FileOperation::ConfirmWholeRead(ICacheObj* object, bool is_last_chance) {
   if (Size() <= kSmall && untold.last - untold.first <= kOneGo) return;
   if (!is_last_chance && !(object && object->IsComplete())) return;
   ConfirmCachedVersion(std::chrono::duration_cast<milliseconds>(platform::Now() - untold.last));
+}
+
+AERROR FileOperation::AwaitWord(const std::function<AERROR()>& call, Patience patience) {
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  const std::shared_ptr<FileOperation> self = GetSelf();
+  if (!self || !protocol || !HasServerId() || IsOfflineOnly()) return call();
+  AERROR last = AERROR::SUCCESS;
+  const auto call_once = [&] {
+    last = call();
+    // Many connectors have one word for all that fails.
+    return last == AERROR::FILE_READ_FAILED ? AERROR::FAILED : last;
+  };
+  const auto look = [self] { return self->LookAgain(); };
+  const AERROR result = ServerReturn::Instance().Persist(*protocol, call_once, look, patience);
+  return result == AERROR::FAILED ? last : result;
+}
+
+// A rename or delete of our own may cross the question.
+AERROR FileOperation::LookAgain() {
+  const platform::TimePoint asked = platform::Now();
+  const AERROR result = AskForVersion(HoldsContent(), Answer::kMerge);
+  const bool is_crossed = OpenLookup::IsRefusal(result) && ChangedSince(asked);
+  return is_crossed || result == AERROR::CANCEL || result == AERROR::NOT_SUPPORTED ? AERROR::SUCCESS
+                                                                                   : result;
 }
 
 bool FileOperation::HoldsUnconfirmedBytes() {
@@ -263,11 +274,11 @@ AERROR FileOperation::PrepareForChange(const Change& change) {
   if (change.remaining == 0) {
     if (!unconfirmed && !IsModified() && IsLookupDue(true)) ConfirmCachedVersion();
   } else if (!object->IsComplete() || HoldsUnconfirmedBytes()) {
-    result = TryTwice([&] { return FetchRest(*object, change.remaining); });
+    result = AwaitWord([&] { return FetchRest(*object, change.remaining); });
     // Only an answer from after the last byte shows that all are of one version.
     if (result == AERROR::SUCCESS) {
       use().unconfirmed_since = platform::Now();
-      result = TryTwice([&] { return ConfirmVersion({}, never); });
+      result = AwaitWord([&] { return ConfirmVersion({}, never); });
     }
   } else if (unconfirmed ||
              (!IsModified() && (GetUntoldDownloads().bytes > 0 || IsLookupDue(true)))) {

@@ -19,7 +19,6 @@ using std::chrono::nanoseconds;
 
 constexpr milliseconds kClockCheck{500};
 
-constexpr std::chrono::seconds kForLatecomers{3};
 constexpr milliseconds kShortestPause{250}, kLongestPauseOfPrograms{1000}, kLongestBusyPause{4000};
 constexpr milliseconds kPauseCheck{10};
 constexpr int kMostFailures = 3;  // Of calls, although the server answers.
@@ -74,7 +73,8 @@ AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AER
     const nanoseconds took = platform::Now() - sent;
     const bool is_busy = result == AERROR::RETRY;
     const nanoseconds limit = Scaled(is_busy ? patience.busy : patience.away);
-    if (const AERROR answer = AwaitAnswer(server, look, limit)) return answer;
+    if (const AERROR answer = AwaitAnswer(server, look, sent, limit, Scaled(patience.late)))
+      return answer;
 
     // What takes long the connector has repeated itself. But one that has got nothing at all may
     // have waited on a line that the server has forgotten.
@@ -90,16 +90,15 @@ AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AER
 // What the server says to `look`. While it is away only one of those who wait asks it, in short
 // pauses; once it has answered, each looks for itself.
 AERROR ServerReturn::AwaitAnswer(const IProtocol_V2& server, const std::function<AERROR()>& look,
-                                 nanoseconds patience) {
-  const platform::TimePoint begun = platform::Now();
+                                 platform::TimePoint since, nanoseconds patience,
+                                 nanoseconds late) {
+  const platform::TimePoint least = platform::Now() + late;
   for (;;) {
     std::unique_lock lock(mutex_);
     const auto known = silences_.find(&server);
     const bool is_known = known != silences_.end();
-    const nanoseconds for_latecomers = std::min<nanoseconds>(patience, Scaled(kForLatecomers));
-    const platform::TimePoint end =
-        is_known ? std::max(known->second.since + patience, begun + for_latecomers)
-                 : begun + patience;
+    if (is_known) since = std::min(since, known->second.since);
+    const platform::TimePoint end = std::max(since + patience, least);
     const platform::TimePoint now = platform::Now();
     if (now >= end) return AERROR::TIMEDOUT;
     if (is_known && (known->second.is_asked || now < known->second.next_question)) {
@@ -116,7 +115,7 @@ AERROR ServerReturn::AwaitAnswer(const IProtocol_V2& server, const std::function
       silences_.erase(&server);
       return *answer;
     }
-    Silence& silence = silences_.try_emplace(&server, Silence{.since = begun}).first->second;
+    Silence& silence = silences_.try_emplace(&server, Silence{.since = since}).first->second;
     silence.is_asked = false;
     silence.next_question =
         platform::Now() + PauseAfter(++silence.questions, kLongestPauseOfPrograms);

@@ -17,11 +17,16 @@
 struct IProtocol_V2;
 
 // How long a program waits for a server that is away, from the first question without an answer,
-// or that is busy. Who comes after that time gives an outage 3 s more.
+// or that is busy. Who comes later than that gives it `late` all the same.
 struct Patience {
   std::chrono::seconds away{20};
   std::chrono::seconds busy{20};
+  std::chrono::seconds late{3};
 };
+// Where what is known here will do.
+inline constexpr Patience kForWhatIsKnown{.away = std::chrono::seconds(3),
+                                          .busy = std::chrono::seconds(3),
+                                          .late = std::chrono::seconds(0)};
 
 class ServerReturn {
  public:
@@ -71,7 +76,8 @@ class ServerReturn {
   };
 
   AERROR AwaitAnswer(const IProtocol_V2& server, const std::function<AERROR()>& look,
-                     std::chrono::nanoseconds patience);
+                     platform::TimePoint since, std::chrono::nanoseconds patience,
+                     std::chrono::nanoseconds late);
   static bool Pause(std::chrono::nanoseconds time);
   void Hurry(const IProtocol_V2& server, std::chrono::seconds pause);
   void Watch();

@@ -11,6 +11,7 @@ namespace test {
 DriveTest::~DriveTest() {
   constexpr size_t kCallsShown = 4'000;
   server->Heal();
+  ServerReturn::SetSecondForTest(std::chrono::seconds(1));
   if (!HasFailure()) return;
   const std::string calls = server->DescribeCalls();
   std::cerr << "The server's last calls:\n"

@@ -13,6 +13,7 @@
 #include <memory>
 #include <string>
 
+#include "filesystem/serverops/server_return.h"
 #include "filesystem/tests/drive.h"
 #include "platform/unique_fd.h"
 
@@ -26,6 +27,8 @@ class DriveTest : public testing::TestWithParam<unsigned long long> {
   void Mount(const DriveOptions& options = {}) { drive.Mount(server, options); }
   // Waits for the server to be up to date, and mounts anew.
   void Remount(const DriveOptions& options = {});
+  // For tests of what comes after it: programs wait 50 times as short for a server that is away.
+  static void ShortenPatience() { ServerReturn::SetSecondForTest(std::chrono::milliseconds(20)); }
   bool Has(unsigned long long feature) const { return GetParam() & feature; }
 
   // Runs a bash command line in the drive's root and answers its output; a failure fails the test.

@@ -503,7 +503,9 @@ TEST_P(UntoldSave, IsNotSuspectedInFilesThatCouldNotBeRead) {
   Mount();
   Sh("ls");
   server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
-  for (const char* name : {"deleted", "renamed", "replaced"}) OpenFile(drive / name, O_RDONLY);
+  ShortenPatience();
+  for (const char* name : {"deleted", "renamed", "replaced"})
+    EXPECT_NE(ErrnoOf(open((drive / name).c_str(), O_RDONLY)), 0);
   server->Heal();
   EXPECT_EQ(Unlink("deleted"), 0);
   EXPECT_EQ(Rename("renamed", "other"), 0);
@@ -512,7 +514,7 @@ TEST_P(UntoldSave, IsNotSuspectedInFilesThatCouldNotBeRead) {
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->Content(),
             (Tree{{"other", "renamed"}, {"replaced", "new"}, {"replaced later", "local"}}));
-  EXPECT_EQ(drive.events().Failures(), "");
+  EXPECT_EQ(drive.events().ResultsOf(Event::kError), std::vector(3, AERROR::TIMEDOUT));  // Those.
 }
 
 using GrowingFile = UploadTest;

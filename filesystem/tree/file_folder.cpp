@@ -9,11 +9,24 @@
 #include "filesystem/base/folder_request.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/serverops/path_op_ticket.h"
+#include "filesystem/serverops/server_return.h"
 #include "filesystem/tree/file.h"
 #include "filesystem/tree/tree_context.h"
 
 AERROR File::FetchList(bool force) {
-  return IsFolder() ? listing().Fetch(force) : AERROR::INVALID_DIRECTORY;
+  if (!IsFolder()) return AERROR::INVALID_DIRECTORY;
+  const auto connector = GetProtocol();
+  if (!connector) return listing().Fetch(force);
+  const auto look = [self = Self(), connector] {
+    _FS_FILE_V2 folder = self->SnapshotData();
+    folder.id = self->BuildServerId();
+    const AERROR result = AskAbout(*connector, folder);
+    return IsNotFound(result) ? AERROR::SUCCESS : result;  // The listing tells of that.
+  };
+  const AERROR result = ServerReturn::Instance().Persist(
+      *connector, [&] { return listing().Fetch(force); }, look);
+  if (MayBeOutage(result)) ReportError(FS_EVENT::kReadDir, result, "");
+  return result;
 }
 
 AERROR File::RefreshFolder() {
