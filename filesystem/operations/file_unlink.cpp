@@ -18,33 +18,10 @@
 namespace {
 
 using Clock = std::chrono::steady_clock;
-using Operation = AERROR (IProtocol_V2::*)(_FS_FILE_V2*, char**);
 
 // The kernel holds everybody else off the folder during an unlink, so that waits no longer than
 // this for a download.
 constexpr std::chrono::milliseconds kLongestFetchInUnlink{250};
-
-// Always to its end: a file that stayed while its delete went on could be written, and then lost.
-// The FUSE layer frees a program that is ended meanwhile.
-AERROR CallDelete(const std::shared_ptr<IProtocol_V2>& protocol, Operation operation,
-                  _FS_FILE_V2 item, std::string* message) {
-  if (!FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
-  const AERROR result = CallProtocol(
-      *protocol, message, [&](char** msg) { return ((*protocol).*operation)(&item, msg); });
-  NoteOutcome(*protocol, result);
-  if (result == AERROR::SUCCESS) ServerPlaces::Instance().Settle(*protocol, item.id);
-  return result;
-}
-
-// After a failed delete, of which only the answer may have been lost.
-AERROR LookUpAfterwards(const std::shared_ptr<IProtocol_V2>& protocol, const _FS_FILE_V2& item) {
-  if (IsSilent(*protocol)) return AERROR::TIMEDOUT;
-  const auto look_up = [protocol, item] {
-    _FS_FILE_V2 found;
-    return LookUpItem(*protocol, item.id, item, &found);
-  };
-  return RunInterruptibly(look_up).value_or(AERROR::CANCEL);
-}
 
 }  // namespace
 
@@ -261,13 +238,11 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
     };
   }
   if (!folder || (!ids_follow_names && !guard)) {
-    AERROR result = CallDelete(protocol, &IProtocol_V2::Delete, item, message);
-    if (result == AERROR::RETRY)
-      result = RunServerDelete(*protocol, item, {}, /*in_doubt=*/true).result;
-    if (result == AERROR::SUCCESS) return result;
+    if (!FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
+    DeleteOutcome outcome = RunServerDelete(protocol, item, {});
+    *message = std::move(outcome.message);
     // No listing takes an unsent edit away, so it could never be got rid of.
-    if (IsNotFound(result)) return IsModified() ? AERROR::SUCCESS : result;
-    return IsNotFound(LookUpAfterwards(protocol, item)) ? AERROR::SUCCESS : result;
+    return IsNotFound(outcome.result) && IsModified() ? AERROR::SUCCESS : outcome.result;
   }
   item.id = place;
   PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, std::move(guard),
@@ -302,34 +277,28 @@ AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>&
   _FS_FILE_V2 item = SnapshotData();
   if (item.id.empty()) return AERROR::SUCCESS;
   item.id = BuildServerId();
-  // The folder is deleted also when these waits give up.
-  const auto await_children = [&] {
+  bool is_repeated = false;
+  const auto remove = [&] {
+    // The folder is deleted also when this wait gives up.
     PathOpChain::Instance().WaitUnder(GetMountPoint(), item.id, UploadDrainBudgetMs());
-  };
-
-  await_children();
-  if (IsRequestInterrupted()) return AERROR::CANCEL;
-  AERROR result = CallDelete(protocol, &IProtocol_V2::DeleteDirectory, item, message);
-  for (int attempts = 1; result != AERROR::SUCCESS; ++attempts) {
-    const bool is_busy = result == AERROR::RETRY;
-    if (attempts >= (is_busy ? kAttemptsAtBusyServer : 2)) break;
-    if (is_busy) std::this_thread::sleep_for(std::chrono::seconds(1 << (attempts - 1)));
-
-    await_children();
-    const AERROR lookup = LookUpAfterwards(protocol, item);
-    if (IsNotFound(lookup)) {
-      TS_LOG(MESSAGE, kLogFileSystem, "B-PATHOP RMDIR CONFIRMED via verify (call result=%d) -- %s",
-             result, item.id.c_str());
-      return AERROR::SUCCESS;
+    // The last attempt may have taken long, and somebody have used the folder.
+    if (std::exchange(is_repeated, true)) {
+      if (const AERROR refusal = ConfirmEmpty()) return refusal;
     }
-    if (lookup != AERROR::SUCCESS) break;  // A server that can't be asked has deleted nothing.
-    // That may have taken long, and somebody may have used the folder.
-    if (const AERROR refusal = ConfirmEmpty()) return refusal;
-
-    const AERROR first =
-        std::exchange(result, CallDelete(protocol, &IProtocol_V2::DeleteDirectory, item, message));
-    TS_LOG_AT(result == AERROR::SUCCESS ? LOGLEVEL::MESSAGE : LOGLEVEL::ERROR, kLogFileSystem,
-              "B-PATHOP RMDIR retried (first=%d, again=%d) -- %s", first, result, item.id.c_str());
-  }
-  return result == AERROR::RETRY ? AERROR::FAILED : result;
+    if (IsRequestInterrupted()) return AERROR::CANCEL;
+    if (!FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
+    _FS_FILE_V2 record = item;
+    const AERROR result = CallProtocol(
+        *protocol, message, [&](char** msg) { return protocol->DeleteDirectory(&record, msg); });
+    NoteOutcome(*protocol, result);
+    return result;
+  };
+  const auto look = [protocol, item] {
+    _FS_FILE_V2 found;
+    return LookUpItem(*protocol, item.id, item, &found);
+  };
+  const AERROR result = ServerReturn::Instance().Persist(*protocol, remove, look);
+  if (result != AERROR::SUCCESS && !IsNotFound(result)) return result;
+  ServerPlaces::Instance().Settle(*protocol, item.id);
+  return AERROR::SUCCESS;
 }

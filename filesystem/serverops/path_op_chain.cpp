@@ -7,6 +7,7 @@
 #include "common/async_obj.h"
 #include "common/log.h"
 #include "common/path.h"
+#include "common/protocol_call.h"
 #include "common/scope_exit.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/base/folder_request.h"
@@ -29,7 +30,7 @@ struct PendingPathOp {
   // Its program was told that it is done: it ends only with the server's word.
   Ran End(const DeleteOutcome& outcome) {
     if (outcome.is_unanswered) return Ran::kWithoutAnswer;
-    Conclude(outcome.result);
+    Conclude(IsNotFound(outcome.result) ? AERROR::SUCCESS : outcome.result);
     return Ran::kToItsEnd;
   }
 
@@ -41,7 +42,7 @@ struct PendingPathOp {
   // Of a delete or move: what is asked about while the server doesn't answer.
   std::weak_ptr<IProtocol_V2> server;
   _FS_FILE_V2 item;
-  const OutageDeadline outage_deadline = platform::Now() + kRestart;
+  const Patience patience = ForPromise([this] { return told.load(); });
   Moment asked;  // That of the first in its line: what that one has met concerns all behind it.
   std::vector<std::string> keys;
   std::promise<void> done;
@@ -127,8 +128,7 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
     if (answer == GuardAnswer::kKeep) return self.End({.result = AERROR::CANCEL});
     const bool in_doubt =
         answer == GuardAnswer::kDeleteIfKnown || MayHaveMissedOthersWork(*protocol, self.asked);
-    return self.End(
-        RunServerDelete(*protocol, self.item, self.outage_deadline, in_doubt, &self.told));
+    return self.End(RunServerDelete(protocol, self.item, self.patience, in_doubt));
   };
   Enqueue(entry, scope, path, name_path);
 }
@@ -223,8 +223,8 @@ void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std:
   entry->item = item;
   entry->run = [protocol = std::move(protocol), checks = std::move(checks), &self = *entry] {
     const auto overtaken = [&] { return self.move_went_first.load(); };
-    return self.End(RunLeftoverDelete(*protocol, self.item, checks, overtaken, self.outage_deadline,
-                                      MayHaveMissedOthersWork(*protocol, self.asked), &self.told));
+    return self.End(RunLeftoverDelete(protocol, self.item, checks, overtaken, self.patience,
+                                      MayHaveMissedOthersWork(*protocol, self.asked)));
   };
   Enqueue(entry, scope, item.id, name_path, upload);
 }
@@ -234,17 +234,14 @@ void PathOpChain::QueueMove(const std::string& scope, const std::string& source_
                             std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                             std::function<void(const MoveOutcome&)> on_end) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kMove, target_path);
-  ServerMove move{.source_id = source_path,
-                  .target_dir = target_dir,
-                  .item = item,
-                  .outage_deadline = entry->outage_deadline};
+  ServerMove move{.source_id = source_path, .target_dir = target_dir, .item = item};
   if (on_end) entry->on_failure = [on_end](AERROR result) { on_end({.result = result}); };
   entry->server = protocol;
   entry->item = item;
   entry->item.id = source_path;
   entry->run = [protocol = std::move(protocol), move = std::move(move), on_end = std::move(on_end),
                 &self = *entry]() mutable {
-    const MoveOutcome outcome = RunServerMove(*protocol, move, "B-PATHOP MOVE");
+    const MoveOutcome outcome = RunServerMove(protocol, move, "B-PATHOP MOVE", self.patience);
     move.may_be_done = outcome.is_unanswered;
     if (outcome.is_unanswered) return Ran::kWithoutAnswer;
     if (!self.told.exchange(true) && on_end) on_end(outcome);

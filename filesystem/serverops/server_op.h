@@ -1,14 +1,14 @@
-// One delete or move on the server, checked by a look-up when it fails and retried where that
-// helps. The functions block for as long as the server and the pauses take.
+// One delete or move on the server, with all its attempts: after a failure the server is asked what
+// has become of the item. The functions block for as long as their Patience says.
 #pragma once
 
-#include <atomic>
-#include <chrono>
 #include <functional>
+#include <memory>
 #include <string>
 
 #include "common/protocol.h"
 #include "filesystem/serverops/server_places.h"
+#include "filesystem/serverops/server_return.h"
 
 // Where the upload of a file stands.
 enum class UploadProbe { kUnderWay = 0, kLanded = 1, kFailed = 2 };
@@ -27,21 +27,6 @@ enum class GuardAnswer {
 };
 using DeleteGuard = std::function<GuardAnswer(GuardQuestion)>;
 
-// At a change that a busy server has not taken (RETRY), with 1, 2, 4 and 8 s between them.
-inline constexpr int kAttemptsAtBusyServer = 5;
-
-// Until then, an attempt at a server that can't even be asked about the item is not counted.
-using OutageDeadline = platform::TimePoint;
-
-// What a save by rename outlasts.
-inline constexpr std::chrono::seconds kShortOutage{3};
-// What a change outlasts that its program was told is done, or that must not end halfway.
-inline constexpr std::chrono::seconds kRestart{30};
-// For a look before or after one: asks again until the server has answered or that time is over,
-// and at least once more.
-AERROR RideOutOutage(const std::function<AERROR()>& look,
-                     std::chrono::milliseconds patience = kShortOutage);
-
 // What keeps the delete of an upload's leftover from hitting a file that took the name since.
 struct LeftoverChecks {
   std::function<bool()> still_unclaimed;  // Asked before every attempt.
@@ -58,13 +43,12 @@ struct ServerMove {
   _FS_FILE_V2 item;
   _FS_FILE_V2 replaced;  // What the server last told of the file that has the new name, if any.
   bool changes_folder = false;
-  bool retry = true;  // After a failure that may pass. At a busy server it is repeated anyway.
   bool may_be_done = false;  // An earlier attempt has ended without the server's word.
-  OutageDeadline outage_deadline = {};
 };
 
 struct DeleteOutcome {
   AERROR result = AERROR::SUCCESS;
+  std::string message;         // The connector's, after a failure.
   bool is_unanswered = false;  // It failed for want of an answer, and may be done.
 };
 struct MoveOutcome {
@@ -76,20 +60,19 @@ struct MoveOutcome {
 };
 
 // A failure is logged. ALREADY_EXISTS when somebody has saved the file meanwhile: that is asked
-// before each further attempt, and before the first when it is `in_doubt`. Once `is_told`, as
-// failed, nothing more is sent.
-DeleteOutcome RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                              OutageDeadline outage_deadline = {}, bool in_doubt = false,
-                              const std::atomic<bool>* is_told = nullptr);
+// before each further attempt, and before the first when it is `in_doubt`. FILE_NOT_FOUND: it was
+// gone before the first.
+DeleteOutcome RunServerDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_FILE_V2& item,
+                              const Patience& patience, bool in_doubt = false);
 // `overtaken` tells whether a move onto the name has stopped waiting for this delete. It is no
 // failure when the name has been taken on this drive; by somebody else it is ALREADY_EXISTS.
-DeleteOutcome RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                                const LeftoverChecks& checks,
-                                const std::function<bool()>& overtaken,
-                                OutageDeadline outage_deadline, bool in_doubt = false,
-                                const std::atomic<bool>* is_told = nullptr);
+DeleteOutcome RunLeftoverDelete(const std::shared_ptr<IProtocol_V2>& server,
+                                const _FS_FILE_V2& item, const LeftoverChecks& checks,
+                                const std::function<bool()>& overtaken, const Patience& patience,
+                                bool in_doubt = false);
 // `tag` begins the log lines.
-MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const char* tag);
+MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const ServerMove& move,
+                          const char* tag, const Patience& patience = {});
 
 // GetFileInfo for an item of the kind of `like`, which some services need to know.
 AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& like,
@@ -98,6 +81,8 @@ AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_
 // Only to learn whether the server is there. Folders are listed: many connectors know without it
 // that there is a root, or another folder at the top.
 AERROR AskAbout(IProtocol_V2& protocol, const _FS_FILE_V2& item);
+// ALREADY_EXISTS when the folder has an item of that name, and SUCCESS when it has none.
+AERROR CheckNameFree(IProtocol_V2& protocol, const std::string& folder_id, const std::string& name);
 
 // GetFileInfo into a record that holds what the server said last. Some services only tell that the
 // item exists, and leave the rest alone: a blank record would then pass for an empty file.

@@ -19,7 +19,7 @@ using std::chrono::nanoseconds;
 
 constexpr milliseconds kClockCheck{500};
 
-constexpr milliseconds kShortestPause{250}, kLongestPauseOfPrograms{1000}, kLongestBusyPause{4000};
+constexpr milliseconds kShortestPause{250}, kLongestPauseOfPrograms{1000}, kLongestBusyPause{8000};
 constexpr milliseconds kPauseCheck{10};
 constexpr int kMostFailures = 3;  // Of calls, although the server answers.
 
@@ -32,6 +32,20 @@ nanoseconds Scaled(nanoseconds time) { return time * g_second.load().count() / 1
 nanoseconds PauseAfter(int tries, milliseconds longest) {
   constexpr int kMostDoublings = 8;
   return Scaled(std::min(kShortestPause * (1 << std::min(tries - 1, kMostDoublings)), longest));
+}
+
+bool IsOver(const Patience& patience) {
+  return patience.give_up ? patience.give_up() : IsWaitInterrupted();
+}
+
+// False when it is over meanwhile.
+bool Pause(nanoseconds time, const Patience& patience) {
+  const platform::TimePoint end = platform::Now() + time;
+  do {
+    if (IsOver(patience)) return false;
+    std::this_thread::sleep_for(kPauseCheck);
+  } while (platform::Now() < end);
+  return true;
 }
 
 }  // namespace
@@ -62,19 +76,23 @@ ServerReturn& ServerReturn::Instance() {
 void ServerReturn::SetSecondForTest(milliseconds time) { g_second = time; }
 
 AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AERROR()>& call,
-                             const std::function<AERROR()>& look, Patience patience) {
+                             const std::function<AERROR()>& look, const Patience& patience,
+                             bool* is_unanswered) {
   const platform::TimePoint begun = platform::Now();
   int failures = 0;
   for (int tries = 1;; ++tries) {
     const platform::TimePoint sent = platform::Now();
     const AERROR result = call();
+    if (is_unanswered) *is_unanswered = !MayBeOutage(result) && IsNoWord(result);
     if (!MayBeOutage(result)) return result;
 
     const nanoseconds took = platform::Now() - sent;
     const bool is_busy = result == AERROR::RETRY;
     const nanoseconds limit = Scaled(is_busy ? patience.busy : patience.away);
-    if (const AERROR answer = AwaitAnswer(server, look, sent, limit, Scaled(patience.late)))
+    if (const AERROR answer = AwaitAnswer(server, look, sent, limit, patience)) {
+      if (is_unanswered) *is_unanswered = IsNoWord(answer) || answer == AERROR::CANCEL;
       return answer;
+    }
 
     // What takes long the connector has repeated itself. But one that has got nothing at all may
     // have waited on a line that the server has forgotten.
@@ -83,33 +101,39 @@ AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AER
     const bool is_in_time = platform::Now() + (is_busy ? nanoseconds(0) : took) < begun + limit;
     if (failures == kMostFailures || !(is_in_time || is_forgotten))
       return is_busy ? AERROR::TIMEDOUT : result;
-    if (!Pause(PauseAfter(tries, kLongestBusyPause))) return AERROR::CANCEL;
+    if (!Pause(PauseAfter(tries, kLongestBusyPause), patience)) return AERROR::CANCEL;
   }
 }
 
-// What the server says to `look`. While it is away only one of those who wait asks it, in short
-// pauses; once it has answered, each looks for itself.
+AERROR ServerReturn::Ask(const IProtocol_V2& server, const std::function<AERROR()>& look,
+                         const Patience& patience) {
+  return AwaitAnswer(server, look, platform::Now(), Scaled(patience.away), patience);
+}
+
+// While the server is away only one of those who wait asks it, in short pauses; once it has
+// answered, each looks for itself.
 AERROR ServerReturn::AwaitAnswer(const IProtocol_V2& server, const std::function<AERROR()>& look,
-                                 platform::TimePoint since, nanoseconds patience,
-                                 nanoseconds late) {
-  const platform::TimePoint least = platform::Now() + late;
+                                 platform::TimePoint since, nanoseconds limit,
+                                 const Patience& patience) {
+  const platform::TimePoint least = platform::Now() + Scaled(patience.late);
   for (;;) {
     std::unique_lock lock(mutex_);
     const auto known = silences_.find(&server);
     const bool is_known = known != silences_.end();
     if (is_known) since = std::min(since, known->second.since);
-    const platform::TimePoint end = std::max(since + patience, least);
+    const platform::TimePoint end = std::max(since + limit, least);
     const platform::TimePoint now = platform::Now();
     if (now >= end) return AERROR::TIMEDOUT;
     if (is_known && (known->second.is_asked || now < known->second.next_question)) {
       lock.unlock();
-      if (!Pause(kPauseCheck)) return AERROR::CANCEL;
+      if (!Pause(kPauseCheck, patience)) return AERROR::CANCEL;
       continue;
     }
     if (is_known) known->second.is_asked = true;
     lock.unlock();
     const std::optional<AERROR> answer =
-        RunInterruptibly(look, std::chrono::ceil<milliseconds>(end - now));
+        patience.give_up ? look()
+                         : RunInterruptibly(look, std::chrono::ceil<milliseconds>(end - now));
     lock.lock();
     if (answer && !MayBeOutage(*answer)) {
       silences_.erase(&server);
@@ -120,18 +144,8 @@ AERROR ServerReturn::AwaitAnswer(const IProtocol_V2& server, const std::function
     silence.next_question =
         platform::Now() + PauseAfter(++silence.questions, kLongestPauseOfPrograms);
     lock.unlock();
-    if (IsWaitInterrupted()) return AERROR::CANCEL;
+    if (IsOver(patience)) return AERROR::CANCEL;
   }
-}
-
-// False when the program is ended meanwhile.
-bool ServerReturn::Pause(nanoseconds time) {
-  const platform::TimePoint end = platform::Now() + time;
-  do {
-    if (IsWaitInterrupted()) return false;
-    std::this_thread::sleep_for(kPauseCheck);
-  } while (platform::Now() < end);
-  return true;
 }
 
 void ServerReturn::Await(const IProtocol_V2& server, Waiter waiter) {
@@ -141,11 +155,10 @@ void ServerReturn::Await(const IProtocol_V2& server, Waiter waiter) {
 }
 
 void ServerReturn::NoteAnswer(const IProtocol_V2& server) {
-  {
-    std::lock_guard lock(mutex_);
-    silences_.erase(&server);
-  }
-  Hurry(server, kFirstPause);
+  std::unique_lock lock(mutex_);
+  const bool was_away = silences_.erase(&server) > 0;
+  lock.unlock();
+  Hurry(server, was_away ? std::chrono::seconds(0) : kFirstPause);
 }
 
 void ServerReturn::AskNow(const IProtocol_V2& server) { Hurry(server, std::chrono::seconds(0)); }

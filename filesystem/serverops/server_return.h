@@ -10,6 +10,7 @@
 #include <list>
 #include <map>
 #include <mutex>
+#include <utility>
 
 #include "common/aerror.h"
 #include "platform/clock.h"
@@ -22,11 +23,21 @@ struct Patience {
   std::chrono::seconds away{20};
   std::chrono::seconds busy{20};
   std::chrono::seconds late{3};
+  // For what must not end halfway, or whose program was told that it is done: only this ends the
+  // wait, and not the program's end. The looks then run on the same thread, and may use its data.
+  std::function<bool()> give_up = {};
 };
 // Where what is known here will do.
-inline constexpr Patience kForWhatIsKnown{.away = std::chrono::seconds(3),
-                                          .busy = std::chrono::seconds(3),
-                                          .late = std::chrono::seconds(0)};
+inline const Patience kForWhatIsKnown{.away = std::chrono::seconds(3),
+                                      .busy = std::chrono::seconds(3),
+                                      .late = std::chrono::seconds(0)};
+// What was promised outlasts a restart at once. In a longer outage it is left to Await.
+inline Patience ForPromise(std::function<bool()> give_up) {
+  return {.away = std::chrono::seconds(30),
+          .busy = std::chrono::seconds(60),
+          .late = std::chrono::seconds(0),
+          .give_up = std::move(give_up)};
+}
 
 class ServerReturn {
  public:
@@ -45,9 +56,14 @@ class ServerReturn {
   // call without one, `look` asks about the item: somebody may have changed it, or the call have
   // been carried out. It answers SUCCESS when the call may be made again; any other word ends this
   // as its result. The calls run on this thread, and none is cut short. The looks may go on alone,
-  // so they own all that they touch, and wait for nothing themselves. TIMEDOUT: no word has come.
+  // so they own all that they touch, and wait for nothing themselves. TIMEDOUT: no word has come;
+  // `is_unanswered`, unless null, tells whether that is for want of any answer.
   AERROR Persist(const IProtocol_V2& server, const std::function<AERROR()>& call,
-                 const std::function<AERROR()>& look, Patience patience = {});
+                 const std::function<AERROR()>& look, const Patience& patience = {},
+                 bool* is_unanswered = nullptr);
+  // What the server says to `look`, for which this waits while it is away.
+  AERROR Ask(const IProtocol_V2& server, const std::function<AERROR()>& look,
+             const Patience& patience = {});
   // Makes the seconds of all Patience so long.
   static void SetSecondForTest(std::chrono::milliseconds time);
 
@@ -76,9 +92,8 @@ class ServerReturn {
   };
 
   AERROR AwaitAnswer(const IProtocol_V2& server, const std::function<AERROR()>& look,
-                     platform::TimePoint since, std::chrono::nanoseconds patience,
-                     std::chrono::nanoseconds late);
-  static bool Pause(std::chrono::nanoseconds time);
+                     platform::TimePoint since, std::chrono::nanoseconds limit,
+                     const Patience& patience);
   void Hurry(const IProtocol_V2& server, std::chrono::seconds pause);
   void Watch();
   void Ask(const IProtocol_V2* server);

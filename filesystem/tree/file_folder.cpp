@@ -157,17 +157,32 @@ AERROR File::CreateDirectory(const std::string& name) {
       return connector->CreateDirectory(id.c_str(), &item, msg);
     });
   };
-  AERROR result = make();
-  if (MayBeOutage(result)) {
-    const bool has_path = server().ids_are_paths;
+  bool is_lost = false;  // The answer to one of them.
+  const auto make_noted = [&] {
+    const AERROR made = make();
+    is_lost |= MayBeOutage(made);
+    return made;
+  };
+  const bool has_path = server().ids_are_paths;
+  const auto look = [connector, id, name, has_path] {
+    if (!has_path) return CheckNameFree(*connector, id, name);
+    _FS_FILE_V2 folder;
+    folder.attr = kAttrFolder;
+    const AERROR found = LookUpItem(*connector, JoinPath(id, name), folder, &folder);
+    if (IsNotFound(found)) return AERROR::SUCCESS;
+    return found == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : found;
+  };
+  // Who copies a folder leaves out all that belongs into one that he can't make.
+  const Patience patience{.busy = std::chrono::seconds(60)};
+  AERROR result = ServerReturn::Instance().Persist(*connector, make_noted, look, patience);
+  if (is_lost && result != AERROR::SUCCESS) {
     if (!has_path) ticket.reset();  // A listing passes over what is being changed.
-    const AERROR look =
-        RideOutOutage([&] { return has_path ? FindUnlisted(name, kAttrFolder) : FetchList(true); });
-    // Only the answer was lost. Somebody else's of this very moment is as good while it is empty.
+    if (!MayBeOutage(result)) {
+      static_cast<void>(has_path ? FindUnlisted(name, kAttrFolder) : listing().Fetch(true));
+    }
+    // Somebody else's of this very moment is as good while it is empty.
     if (const auto made = GetFileWithNoFetch(name))
       return made->ConfirmEmpty() == AERROR::SUCCESS ? AERROR::SUCCESS : AERROR::ALREADY_EXISTS;
-    // The request was, as by a change of network.
-    if (look == AERROR::SUCCESS && result == AERROR::TIMEDOUT && has_path) result = make();
   }
   // Somebody else may have made it since the last listing.
   constexpr AERROR kMayExist[] = {AERROR::ALREADY_EXISTS, AERROR::CAN_NOT_MAKE,

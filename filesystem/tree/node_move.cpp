@@ -254,18 +254,28 @@ AERROR NodeMove::LookForUnseen(MoveFacts* facts) {
     facts->unseen = Unseen::kSomething;
     return AERROR::SUCCESS;
   }
-  const AERROR found =
-      RunInterruptibly([connector = connector_, id = TargetPath(), is_save = IsSave()] {
-        _FS_FILE_V2 item;
-        const auto look = [&] { return LookUpItem(*connector, id, {}, &item); };
-        const AERROR result = is_save ? RideOutOutage(look) : look();
-        const bool folder = result == AERROR::SUCCESS && item.attr & kAttrFolder;
-        return folder ? AERROR::ALREADY_EXISTS : result;
-      }).value_or(AERROR::CANCEL);
+  const auto look = [connector = connector_, id = TargetPath()] {
+    _FS_FILE_V2 item;
+    const AERROR result = LookUpItem(*connector, id, {}, &item);
+    const bool folder = result == AERROR::SUCCESS && item.attr & kAttrFolder;
+    return folder ? AERROR::ALREADY_EXISTS : result;
+  };
+  const AERROR found = ServerReturn::Instance().Ask(*connector_, look);
   if (found == AERROR::ALREADY_EXISTS) folder_->listing().Forget();
   if (found == AERROR::SUCCESS)
     facts->unseen = folder_->MayBeUnlisted(name_) ? Unseen::kUnlisted : Unseen::kSomething;
   return IsNotFound(found) ? AERROR::SUCCESS : found;
+}
+
+AERROR NodeMove::AwaitWord(File& file, const std::function<AERROR()>& check) const {
+  _FS_FILE_V2 item = file.ReadData(AsLastReported);
+  item.id = file.BuildServerId();
+  const auto look = [connector = connector_, item] {
+    _FS_FILE_V2 found;
+    const AERROR result = LookUpItem(*connector, item.id, item, &found);
+    return IsNotFound(result) ? AERROR::SUCCESS : result;  // The check will tell what that means.
+  };
+  return ServerReturn::Instance().Persist(*connector_, check, look);
 }
 
 // What a program has been shown and has read is also what its save by rename replaces. And the
@@ -278,7 +288,7 @@ AERROR NodeMove::CheckOthersWork(Route route) {
     const bool is_replaced = file == replaced_;
     AERROR result = AERROR::SUCCESS;
     if (route == Route::kDirect && (is_replaced || file->IsVersionInDoubt()))
-      result = RideOutOutage([&] { return file->CheckOthersWorkThere(&message); });
+      result = AwaitWord(*file, [&] { return file->CheckOthersWorkThere(&message); });
     // Last: the look may have waited for long, and a listing have told of others' work meanwhile.
     if (is_replaced && result == AERROR::SUCCESS)
       result =

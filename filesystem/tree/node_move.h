@@ -76,6 +76,7 @@ class NodeMove {
   bool IsUploadDue(const MovePlan& plan, const UploadRow& row) const;
   void MarkToSend();
   AERROR CheckOthersWork(Route route);
+  AERROR AwaitWord(File& file, const std::function<AERROR()>& check) const;
   AERROR Follow(const MovePlan& plan);
   void QueueServerMove();
   static void EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
@@ -105,7 +106,7 @@ class NodeMove {
   AERROR Refuse(AERROR result, const std::string& message);
   AERROR ReplaceOnServer(_FS_FILE_V2& item, std::string* message);
   AERROR CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message,
-                  OutageDeadline outage_deadline = {});
+                  const Patience& patience = {});
   bool HasMoveChangedTime();
   void RestoreTimes(_FS_FILE_V2& moved);
   _FS_FILE_V2 ItemUnderNewName() const;

@@ -104,9 +104,7 @@ AERROR NodeMove::Refuse(AERROR result, const std::string& message) {
 
 // `item` carries the old id and the new name; after a success it is the moved item.
 AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message,
-                          OutageDeadline outage_deadline) {
-  // A server that fails for a moment may have carried it out, and must be asked.
-  const OutageDeadline answer_due = platform::Now() + kShortOutage;
+                          const Patience& patience) {
   _FS_FILE_V2 replaced;
   if (replaced_) {
     replaced = replaced_->ReadData(AsLastReported);
@@ -116,11 +114,9 @@ AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* m
                         .target_dir = folder_->BuildServerId(),
                         .item = item,
                         .replaced = replaced,
-                        .changes_folder = changes_folder,
-                        .retry = IsSave(),  // One passing failure must not fail it.
-                        .outage_deadline = std::max(outage_deadline, answer_due)};
+                        .changes_folder = changes_folder};
   if (!FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
-  MoveOutcome outcome = RunServerMove(*connector_, move, Operation());
+  MoveOutcome outcome = RunServerMove(connector_, move, Operation(), patience);
   if (outcome.result == AERROR::SUCCESS) item = std::move(outcome.item);
   if (outcome.source_lost) outcome.result = AERROR::FILE_NOT_FOUND;  // Whatever the server's word.
   if (message) *message = std::move(outcome.message);
@@ -143,13 +139,16 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   });
 
   _FS_FILE_V2 old = AsLastReported(target);
-  // From here on an outage must not leave it open which of the two has the name.
+  // Once the old file has stepped aside, an outage must not leave it open which of the two has the
+  // name.
   const std::chrono::milliseconds budget(node_->UploadDrainBudgetMs());
-  const auto patience = std::min<std::chrono::milliseconds>(budget, kRestart);
+  const Patience halfway{.away = ceil<std::chrono::seconds>(budget),
+                         .busy = ceil<std::chrono::seconds>(budget),
+                         .give_up = [this] { return node_->GetFileSystem()->IsGoingAway(); }};
   const auto rename_old = [&](const std::string& name, std::string* text) {
     old.name = name;
     old.parent = folder_id;
-    return CallMove(old, false, text, platform::Now() + patience);
+    return CallMove(old, false, text, name == aside_name ? Patience() : halfway);
   };
 
   TS_LOG(
@@ -172,7 +171,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   }
   if (old.id != target.id) NoteSelfReplacedId(mount_point_, old.id);
 
-  result = CallMove(item, ChangesFolder(), message, platform::Now() + patience);
+  result = CallMove(item, ChangesFolder(), message, halfway);
   if (result == AERROR::SUCCESS) {
     old.parent = folder_id;
     // Somebody may have saved it after the look. Then it is that version which has stepped aside,
@@ -180,15 +179,16 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     const _FS_FILE_V2 known = AsLastReported(target);
     old.size = known.size;
     old.mtime = server_.MovesKeepTimes() ? known.mtime : "";
-    DeleteOutcome left = RunServerDelete(*connector_, old, {}, /*in_doubt=*/true);
+    const Patience once{.away = {}, .busy = {}, .late = {}};
+    DeleteOutcome left = RunServerDelete(connector_, old, once, /*in_doubt=*/true);
     if (left.result == AERROR::ALREADY_EXISTS && !old.mtime.empty() && HasMoveChangedTime()) {
       old.mtime = "";  // As this one's.
-      left = RunServerDelete(*connector_, old, {}, /*in_doubt=*/true);
+      left = RunServerDelete(connector_, old, once, /*in_doubt=*/true);
     }
     if (left.is_unanswered) {  // It goes when the server answers.
       PathOpChain::Instance().QueueDelete(mount_point_, old.id, connector_, old, {},
                                           folder_->ReportOfLateRefusal(aside_name));
-    } else if (left.result != AERROR::SUCCESS) {
+    } else if (left.result != AERROR::SUCCESS && !IsNotFound(left.result)) {
       folder_->ReportOfLateRefusal(aside_name)(left.result);
       folder_->listing().Forget();
     }
@@ -196,8 +196,8 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   }
   // Only the answer may have been lost, and some of these servers do rename over what they find.
   _FS_FILE_V2 there;
-  const AERROR found =
-      RideOutOutage([&] { return LookUpItem(*connector_, target.id, target, &there); }, patience);
+  const AERROR found = ServerReturn::Instance().Ask(
+      *connector_, [&] { return LookUpItem(*connector_, target.id, target, &there); }, halfway);
   const bool name_is_free = !server_.ids_are_paths || IsNotFound(found);
   if (name_is_free && rename_old(ServerName(target), nullptr) == AERROR::SUCCESS) {
     TS_LOG(

@@ -34,12 +34,12 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
   ServerMove move{.source_id = job.item.id,
                   .target_dir = job.target,
                   .item = job.item,
-                  .changes_folder = job.item.parent != job.target,
-                  .outage_deadline = platform::Now() + kRestart};
+                  .changes_folder = job.item.parent != job.target};
   MoveOutcome outcome;
   outcome.result = CheckMoveTarget(job, &move.replaced, &outcome.message);
   if (outcome.result == AERROR::SUCCESS)
-    outcome = RunServerMove(*protocol, move, "D3-DEFERRED-MOVE");
+    outcome = RunServerMove(protocol, move, "D3-DEFERRED-MOVE",
+                            ForPromise([this] { return IsDriveGoingAway(); }));
   if (outcome.result == AERROR::SUCCESS) {
     AdoptMovedItem(job, outcome.item);
   } else if (!outcome.source_lost || !IsModified()) {  // Else the upload's failure has said it all.
@@ -58,8 +58,11 @@ AERROR FileUpload::CheckMoveTarget(const _ASYNCJOB& job, _FS_FILE_V2* replaced,
   if (!server().rename_replaces) return AERROR::SUCCESS;
   const std::string target = JoinPath(job.target, job.item.name);
   FoundCopy found;
-  const AERROR result = RideOutOutage(
-      [&] { return CheckServerVersion(target, NewHandle(), &found, message); }, kRestart);
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (!protocol) return AERROR::CANCEL;
+  const AERROR result = ServerReturn::Instance().Ask(
+      *protocol, [&] { return CheckServerVersion(target, NewHandle(), &found, message); },
+      ForPromise([this] { return IsDriveGoingAway(); }));
   if (job.item.attr & kAttrMustBeNew) return result;
   *replaced = std::move(found.item);
   replaced->id = target;

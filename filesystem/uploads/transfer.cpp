@@ -72,12 +72,21 @@ bool Transfer::IsGivenUp() const {
 
 // Somebody may save the file while a busy server has us wait, so each repeat begins with a look.
 AERROR Transfer::Send() {
-  AERROR result = SendOnce();
-  for (int attempts = 1; result == AERROR::RETRY && attempts < kAttemptsAtBusyServer; ++attempts) {
-    if (IsGivenUp() || !node_.jobs().WaitUploadRetryBackoff(1000ULL << (attempts - 1))) break;
-    result = SendOnce();
-  }
-  return result == AERROR::RETRY ? AERROR::FILE_WRITE_FAILED : result;
+  const std::shared_ptr<IProtocol_V2> protocol = node_.GetProtocol();
+  if (!protocol) return SendOnce();
+  std::optional<AERROR> last;
+  // All other failures have their attempts in SendWithRetries.
+  const auto send = [&] {
+    last = SendOnce();
+    return last == AERROR::RETRY ? *last : AERROR::SUCCESS;
+  };
+  const auto look = [&] {
+    const AERROR result = node_.AskServer();
+    return result == AERROR::RETRY ? result : AERROR::SUCCESS;
+  };
+  const auto give_up = [this] { return IsGivenUp() || node_.jobs().IsCancelled(); };
+  static_cast<void>(ServerReturn::Instance().Persist(*protocol, send, look, ForPromise(give_up)));
+  return last == AERROR::RETRY ? AERROR::FILE_WRITE_FAILED : *last;
 }
 
 AERROR Transfer::SendOnce() {

@@ -153,7 +153,7 @@ TEST_F(Chain, AnExistingTargetDoesNotProveAMove) {
 TEST_F(Chain, AMoveThatTheConnectionHasSentTwiceIsDone) {
   const ServerMove move = PrepareSave();
   server->FailAfterDoing(Op::kMove, AERROR::FILE_NOT_FOUND);
-  EXPECT_EQ(RunServerMove(*server, move, "MOVE").result, AERROR::SUCCESS);
+  EXPECT_EQ(RunServerMove(server, move, "MOVE").result, AERROR::SUCCESS);
   EXPECT_EQ(server->Content(), (Tree{{"doc", "new text"}}));
 }
 
@@ -169,7 +169,7 @@ TEST_F(Chain, ARepeatedMoveSparesWhatSomebodyHasSavedMeanwhile) {
       const ServerMove move = PrepareSave();
       refusal = first;
       others_save = saved;
-      EXPECT_EQ(RunServerMove(*server, move, "MOVE").result,
+      EXPECT_EQ(RunServerMove(server, move, "MOVE").result,
                 saved ? AERROR::ALREADY_EXISTS : AERROR::SUCCESS);
       EXPECT_EQ(server->ContentOf("doc"), saved ? "theirs" : "new text");
     }
@@ -184,14 +184,15 @@ TEST_F(Chain, AMoveThatIsFoundDoneOnlyLaterIsNotSentAgain) {
     const int before = server->Count(Op::kMove);
     server->FailAfterDoing(Op::kMove, AERROR::TIMEDOUT);
     server->Fail(Op::kInfo, AERROR::TIMEDOUT);
-    EXPECT_EQ(RunServerMove(*server, move, "MOVE").result, AERROR::SUCCESS);
+    EXPECT_EQ(RunServerMove(server, move, "MOVE").result, AERROR::SUCCESS);
     EXPECT_EQ(server->Count(Op::kMove), before + 1);
     EXPECT_EQ(server->Content(), (Tree{{"doc", "new text"}}));
   }
 }
 
 TEST_F(Chain, WhereAMoveCopiesOnesOwnCopyIsNobodyElsesSave) {
-  test::MemoryServer store(test::kStoredPaths);
+  const auto store_held = std::make_shared<test::MemoryServer>(test::kStoredPaths);
+  test::MemoryServer& store = *store_held;
   store.Put("doc", "old");
   store.Put("temp", "new text");
   ServerMove move{.source_id = store.IdOf("temp"), .target_dir = store.IdOf("")};
@@ -208,21 +209,22 @@ TEST_F(Chain, WhereAMoveCopiesOnesOwnCopyIsNobodyElsesSave) {
     store.Put("doc", "new text");
     return AERROR::TIMEDOUT;
   });
-  EXPECT_EQ(RunServerMove(store, move, "MOVE").result, AERROR::SUCCESS);
+  EXPECT_EQ(RunServerMove(store_held, move, "MOVE").result, AERROR::SUCCESS);
   EXPECT_EQ(store.Content(), (Tree{{"aside", "old"}, {"doc", "new text"}}));
 }
 
 TEST_F(Chain, WhereIdsLastAMoveIsProvedByTheItemsNewPlace) {
-  test::MemoryServer ids(test::kRealIds);
+  const auto ids_held = std::make_shared<test::MemoryServer>(test::kRealIds);
+  test::MemoryServer& ids = *ids_held;
   ids.Put("a", "x");
   ids.MakeFolder("dir");
   ServerMove move{
       .source_id = ids.IdOf("a"), .target_dir = ids.IdOf("dir"), .changes_folder = true};
   move.item.name = "a";
-  ids.Fail(Op::kMove, AERROR::FAILED);
-  EXPECT_EQ(RunServerMove(ids, move, "MOVE").result, AERROR::FAILED);
+  ids.Fail(Op::kMove, AERROR::FAILED, 3);
+  EXPECT_EQ(RunServerMove(ids_held, move, "MOVE").result, AERROR::FAILED);
   ids.FailAfterDoing(Op::kMove, AERROR::FAILED);
-  EXPECT_EQ(RunServerMove(ids, move, "MOVE").result, AERROR::SUCCESS);
+  EXPECT_EQ(RunServerMove(ids_held, move, "MOVE").result, AERROR::SUCCESS);
   EXPECT_EQ(ids.ContentOf("dir/a"), "x");
 }
 
