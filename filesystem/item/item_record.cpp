@@ -14,13 +14,11 @@ _FS_FILE_V2 AsLastReported(const _FS_FILE_EXT& data) {
   return item;
 }
 
-std::string NormalizedName(std::string_view reported) { return unicodeNFC(Trimmed(reported)); }
-
 std::string NameKey(std::string_view name) { return platform::ToLower(name); }
 
 std::string ServerName(const _FS_FILE_V2& item) {
   std::string leaf = get_file_name(remove_tail_slashes(item.id));
-  return leaf != item.name && NormalizedName(leaf) == item.name ? leaf : item.name;
+  return leaf != item.name && unicodeNFC(leaf) == item.name ? leaf : item.name;
 }
 
 time_t FileTimeToTimet(const _FILETIME* time) {

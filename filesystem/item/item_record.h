@@ -20,9 +20,6 @@ struct _FS_FILE_EXT : _FS_FILE_V2 {
 // The item without the local changes: a connector's answer that leaves it alone changes nothing.
 _FS_FILE_V2 AsLastReported(const _FS_FILE_EXT& data);
 
-// A name from the server as the drive shows it: trimmed, and composed like the kernel's names.
-std::string NormalizedName(std::string_view reported);
-
 // What a folder files a child under: names that differ only in case are one name.
 std::string NameKey(std::string_view name);
 

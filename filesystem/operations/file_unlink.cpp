@@ -14,6 +14,7 @@
 #include "filesystem/operations/file_operation.h"
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/uploads/upload_hold.h"
+#include "platform/unicode.h"
 
 namespace {
 
@@ -130,8 +131,8 @@ AERROR FileOperation::DeleteOnClose() {
   TS_LOG(DEBUG, kLogFileSystem, "Cleanup: Delete file(Delete on close) - %s(%s)", item.name.c_str(),
          item.id.c_str());
   const bool misplaced =
-      !item.id.empty() && NameKey(NormalizedName(get_file_name(remove_tail_slashes(item.id)))) !=
-                              NameKey(NormalizedName(item.name));
+      !item.id.empty() && NameKey(unicodeNFC(get_file_name(remove_tail_slashes(item.id)))) !=
+                              NameKey(unicodeNFC(item.name));
   if (server().ids_follow_names && (misplaced || NameTakenByAnotherNode())) {
     TS_LOG(WARNING, kLogFileSystem,
            "Cleanup: DELETE-ON-CLOSE SKIPPED path=%s server_id=%s -- that server path is not this "

@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "filesystem/item/item_record.h"
+#include "platform/unicode.h"
 
 namespace {
 
@@ -29,7 +30,7 @@ std::string ItemKey(const std::string& mount_point, const std::string& id) {
 
 std::string RenameKey(const std::string& mount_point, const std::string& id,
                       const std::string& name) {
-  return ItemKey(mount_point, id) + '\n' + NameKey(NormalizedName(name));
+  return ItemKey(mount_point, id) + '\n' + NameKey(unicodeNFC(name));
 }
 
 void ExpireReplacedLocked() {

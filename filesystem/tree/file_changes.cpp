@@ -9,6 +9,7 @@
 #include "filesystem/tree/echoes.h"
 #include "filesystem/tree/file.h"
 #include "filesystem/tree/tree_context.h"
+#include "platform/unicode.h"
 
 namespace {
 
@@ -19,11 +20,7 @@ bool IsFolderItem(const _FS_FILE_V2& item) { return item.attr & kAttrFolder; }
 std::shared_ptr<File> File::Added(const _FS_FILE_V2* reported) {
   if (!IsFolder()) return nullptr;
   _FS_FILE_V2 item = *reported;
-  item.name = NormalizedName(reported->name);
-  if (const auto known = FindChildById(item.id);
-      known && known->SnapshotFilename() == reported->name) {
-    item.name = reported->name;  // It was given that spelling on this drive.
-  }
+  item.name = unicodeNFC(reported->name);
   if (!IsPlainName(item.name) || IsEchoOrPending(*reported)) return nullptr;
   if (ContradictsOwnChange(item) || !DetachSameIdElsewhere(item)) return nullptr;
 
@@ -181,7 +178,7 @@ AERROR File::Removed(const char* id_text, const char* name_text) {
   {
     std::lock_guard lock(GetChildLock());
     listing().NoteChange(id);
-    listing().NoteChange(NameKey(NormalizedName(name)));
+    listing().NoteChange(NameKey(unicodeNFC(name)));
   }
 
   auto child = FindChildById(id);
@@ -191,12 +188,12 @@ AERROR File::Removed(const char* id_text, const char* name_text) {
            "its id (tessara3#1333)",
            id.c_str(), child->SnapshotFilename().c_str());
   }
-  const auto named = name.empty() ? child : GetFileWithNoFetch(NormalizedName(name));
+  const auto named = name.empty() ? child : GetFileWithNoFetch(unicodeNFC(name));
   if (!child && !named) {
     if (listing().IsUploadRunning()) OweRelistForUploadingChild("removed-unmatched", "", id, "");
     return AERROR::FILE_NOT_FOUND;
   }
-  const bool meant = named && !listing().HasHiddenTwin(NormalizedName(name)) &&
+  const bool meant = named && !listing().HasHiddenTwin(unicodeNFC(name)) &&
                      (named == child || id.empty() || server().ids_are_paths);
   // An id that lasts is never used again; a path is.
   const bool reused = meant && server().ids_are_paths &&

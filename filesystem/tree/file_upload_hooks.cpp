@@ -4,6 +4,7 @@
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/tree/file.h"
 #include "filesystem/tree/inplace_watch.h"
+#include "platform/unicode.h"
 
 namespace {
 
@@ -53,7 +54,7 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
 
   const LeftoverName leftover{.folder = folder,
                               .folder_id = target.parent,
-                              .name = NormalizedName(target.name),
+                              .name = unicodeNFC(target.name),
                               .object_id = target.item.id,
                               .lasting_ids = !server().ids_are_paths,
                               .deleted_file = target.from_rename ? nullptr : Self()};

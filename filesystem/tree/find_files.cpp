@@ -7,7 +7,6 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
-#include "common/text.h"
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/tree/tree_context.h"
 #include "filesystem/uploads/upload_hold.h"
@@ -62,15 +61,14 @@ AERROR FindFiles::AddFile(const _FS_FILE_V2* item) {
   if (item->name.starts_with('.')) folder_->tree().has_listed_dot_name = true;
   _FS_FILE_V2 record = *item;
   record.name = unicodeNFC(item->name);
-  if (!IsPlainName(Trimmed(record.name))) {
+  if (!IsPlainName(record.name)) {
     TS_LOG(WARNING, kLogFileSystem, "No filename in data - %s/%u/%lld", item->id.c_str(),
            item->attr, item->size);
     has_nameless_items_ = true;
     return AERROR::SUCCESS;
   }
-  auto& records = Trimmed(record.name).size() == record.name.size() ? records_ : padded_;
-  const auto [place, is_first] = records.try_emplace(NameKey(record.name));
-  if (!is_first && &records == &records_) twins_.push_back(std::move(place->second));
+  const auto [place, is_first] = records_.try_emplace(NameKey(record.name));
+  if (!is_first) twins_.push_back(std::move(place->second));
   place->second = std::move(record);
   return AERROR::SUCCESS;
 }
@@ -146,7 +144,6 @@ void FindFiles::Apply() {
     if (folder_->GetState() == FILE_STATE::DELETE_PENDING || folder_->IsItemElsewhere()) return;
     NotePendingOperations();
     ChooseAmongTwinsLocked();
-    KeepUntrimmedNamesLocked();
     ReconcileLocked(changes);
   }
 
@@ -188,16 +185,6 @@ void FindFiles::ChooseAmongTwinsLocked() {
   }
   if (complete || !folder_->server().lists_in_background)
     folder_->listing().SetHiddenTwins(std::move(hidden));
-}
-
-// A name is shown without the blanks around it, unless the file was given them on this drive or
-// another file has the bare name.
-void FindFiles::KeepUntrimmedNamesLocked() {
-  for (auto& [key, record] : padded_) {
-    if (!folder_->children().Find(key) && !records_.contains(Trimmed(key))) trim(record.name);
-    std::string shown = NameKey(record.name);
-    records_.emplace(std::move(shown), std::move(record));
-  }
 }
 
 void FindFiles::ReconcileLocked(Changes& changes) {

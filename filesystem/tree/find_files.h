@@ -55,7 +55,6 @@ class FindFiles final : public IFileList, public IAsyncObj {
   AERROR AskServer(std::string* message);
   void NotePendingOperations();
   bool IsUnsettled(const std::string& key, const std::string& id, const std::string& name) const;
-  void KeepUntrimmedNamesLocked();
   void ChooseAmongTwinsLocked();
   void ReconcileLocked(Changes& changes);
   void MatchLocked(const std::string& key, const std::shared_ptr<File>& child, Changes& changes);
@@ -75,7 +74,6 @@ class FindFiles final : public IFileList, public IAsyncObj {
   std::string folder_id_;
 
   std::map<std::string, _FS_FILE_V2> records_;  // By NameKey.
-  std::map<std::string, _FS_FILE_V2> padded_;   // Those with blanks around the name, untrimmed.
   std::vector<_FS_FILE_V2> twins_;              // Those whose key a later record has taken.
   bool has_nameless_items_ = false;
   std::unordered_set<std::string> pending_;  // Keys of the PathOpChain.

@@ -56,7 +56,7 @@ TEST(ItemRecord, TheDiffNamesWhatDiffersAndNotWhatIsUnreported) {
 TEST(Echoes, ARenameIsOursOnlyWhileItRunsAndOnlyToItsName) {
   {
     const SelfRenameInFlight rename("/m", "7", "Caf\u00e9");
-    EXPECT_TRUE(IsSelfRenameEcho("/m", "7", " cafe\u0301"));
+    EXPECT_TRUE(IsSelfRenameEcho("/m", "7", "cafe\u0301"));
     EXPECT_FALSE(IsSelfRenameEcho("/m", "7", "other"));
     EXPECT_FALSE(IsSelfRenameEcho("/other", "7", "Caf\u00e9"));
   }

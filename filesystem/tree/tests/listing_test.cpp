@@ -140,17 +140,19 @@ TEST_P(Listing, NamesThatTheServerSpellsOtherwiseReachTheirOwnItems) {
   server->Put(decomposed + "/" + decomposed, "accent");
   server->Put("a", "bare");
   server->Put("a ", "padded");
-  server->Put(" b", "trimmed");
+  server->Put(" b", "padded");
   Mount();
 
-  EXPECT_THAT(Names(drive.path()), ElementsAre("a", "a ", "b", composed));
+  EXPECT_THAT(Names(drive.path()), ElementsAre(" b", "a", "a ", composed));
   EXPECT_EQ(ReadFile(drive / (decomposed + "/" + composed)), "accent");
   WriteFile(drive / (composed + "/" + composed), "edited");
-  Sh("rm 'a ' b");
+  WriteFile(drive / " b", "edited");
+  Sh("rm 'a '");
   ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(
-      server->Content(),
-      (Tree{{"a", "bare"}, {decomposed + "/", ""}, {decomposed + "/" + decomposed, "edited"}}));
+  EXPECT_EQ(server->Content(), (Tree{{" b", "edited"},
+                                     {"a", "bare"},
+                                     {decomposed + "/", ""},
+                                     {decomposed + "/" + decomposed, "edited"}}));
 }
 
 using LargeListing = test::DriveTest;
