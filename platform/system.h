@@ -4,6 +4,7 @@
 #include <sys/types.h>
 
 #include <string>
+#include <vector>
 
 namespace platform {
 
@@ -11,6 +12,7 @@ namespace platform {
 std::string UserName();
 std::string UserHome();
 std::string UserName(uid_t user);
+std::vector<gid_t> GroupsOf(uid_t user);
 
 // The certificate authorities that the system trusts, in one PEM file.
 const char* CertificateFile();

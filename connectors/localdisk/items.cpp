@@ -3,12 +3,15 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <vector>
 
 #include "common/path.h"
 #include "common/rfc3339.h"
 #include "platform/file_status.h"
 #include "platform/own_folder.h"
+#include "platform/system.h"
 
 namespace LOCALDISK {
 
@@ -58,17 +61,24 @@ bool IsAnothers(const std::string& link) {
   return lstat(link.c_str(), &status) != 0 || (status.st_uid != geteuid() && status.st_uid != 0);
 }
 
-bool IsOpenToAll(const platform::UniqueFd& file, const platform::UniqueFd& beside) {
-  struct stat status, shared;
-  if (fstat(file.get(), &status) != 0 || fstat(beside.get(), &shared) != 0) return false;
-  if (!S_ISREG(status.st_mode) || !(status.st_mode & S_IROTH)) return false;
+bool IsOpenToItsMaker(const std::string& link, const platform::UniqueFd& folder,
+                      const platform::UniqueFd& file) {
+  struct stat made, shared, status;
+  if (lstat(link.c_str(), &made) != 0 || fstat(folder.get(), &shared) != 0) return false;
+  if (fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
+  const std::vector<gid_t> groups = platform::GroupsOf(made.st_uid);
+  const auto he_may = [&](mode_t by_all, mode_t by_group) {
+    return status.st_uid == made.st_uid || (status.st_mode & by_all) ||
+           ((status.st_mode & by_group) && std::ranges::count(groups, status.st_gid));
+  };
+  if (!he_may(S_IROTH, S_IRGRP)) return false;
   std::error_code error;
-  std::filesystem::path folder = read_symlink(std::filesystem::path(platform::PathOf(file)), error);
-  while (folder != "/") {
-    folder = folder.parent_path();
-    if (stat(folder.c_str(), &status) != 0) return false;
+  std::filesystem::path passed = read_symlink(std::filesystem::path(platform::PathOf(file)), error);
+  while (passed != "/") {
+    passed = passed.parent_path();
+    if (stat(passed.c_str(), &status) != 0) return false;
     if (status.st_dev == shared.st_dev && status.st_ino == shared.st_ino) return true;
-    if (!(status.st_mode & S_IXOTH)) return false;
+    if (!he_may(S_IXOTH, S_IXGRP)) return false;
   }
   return true;
 }

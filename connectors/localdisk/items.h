@@ -25,7 +25,9 @@ AERROR CheckItem(const std::string& path);
 // when he deletes what looks like the other's folder, or saves over what looks like his file.
 bool IsAnothers(const std::string& link);
 
-// Whether whoever comes to the open folder `beside` can read the open file, too.
-bool IsOpenToAll(const platform::UniqueFd& file, const platform::UniqueFd& beside);
+// Whether he who has made the link, in the open folder, can read the open file to which it leads:
+// then it tells him and those around nothing that he couldn't have copied there.
+bool IsOpenToItsMaker(const std::string& link, const platform::UniqueFd& folder,
+                      const platform::UniqueFd& file);
 
 }  // namespace LOCALDISK

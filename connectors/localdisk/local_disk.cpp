@@ -77,7 +77,8 @@ LocalDisk::Place LocalDisk::ReachFile(const std::string& path) const {
   if (!link.folder) return {};
   file.folder.reset(open(link.path.c_str(), O_PATH | O_CLOEXEC));
   if (!file.folder) return {};
-  if (IsOpenToAll(file.folder, link.folder)) file.path = platform::PathOf(file.folder);
+  if (IsOpenToItsMaker(link.path, link.folder, file.folder))
+    file.path = platform::PathOf(file.folder);
   errno = EACCES;
   return file;
 }

@@ -47,7 +47,7 @@ class LocalDisk : public Connector {
   };
   Place Reach(const std::string& path) const;
   // As it is read: through no link of another user's, as what is read here may be copied to where
-  // he can read it. A file that is open to all is reached through one, too.
+  // he can read it. A file that he can read himself is reached through his, too.
   Place ReachToRead(const std::string& path) const;
   Place ReachFile(const std::string& path) const;
   // A link that can't be followed is shown as a file that can't be read, and can be deleted.

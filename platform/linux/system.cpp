@@ -1,5 +1,6 @@
 #include "platform/system.h"
 
+#include <grp.h>
 #include <pwd.h>
 #include <sys/utsname.h>
 #include <syslog.h>
@@ -13,18 +14,30 @@
 namespace platform {
 namespace {
 
-std::string UserField(char* passwd::*field, uid_t user = getuid()) {
+struct UserEntry {
+  explicit UserEntry(uid_t user) { getpwuid_r(user, &entry, texts, sizeof texts, &found); }
+  std::string Text(char* passwd::*field) const { return found && entry.*field ? entry.*field : ""; }
+
   passwd entry, *found = nullptr;
   char texts[16384];
-  getpwuid_r(user, &entry, texts, sizeof texts, &found);
-  return found && entry.*field ? entry.*field : "";
-}
+};
 
 }  // namespace
 
-std::string UserName() { return UserField(&passwd::pw_name); }
-std::string UserHome() { return UserField(&passwd::pw_dir); }
-std::string UserName(uid_t user) { return UserField(&passwd::pw_name, user); }
+std::string UserName() { return UserName(getuid()); }
+std::string UserHome() { return UserEntry(getuid()).Text(&passwd::pw_dir); }
+std::string UserName(uid_t user) { return UserEntry(user).Text(&passwd::pw_name); }
+
+std::vector<gid_t> GroupsOf(uid_t user) {
+  const UserEntry him(user);
+  if (!him.found) return {};
+  std::vector<gid_t> groups(64);
+  int count = static_cast<int>(groups.size());
+  while (getgrouplist(him.entry.pw_name, him.entry.pw_gid, groups.data(), &count) < 0)
+    groups.resize(count);
+  groups.resize(count);
+  return groups;
+}
 
 const char* CertificateFile() { return "/etc/ssl/certs/ca-certificates.crt"; }
 

@@ -162,23 +162,28 @@ TEST_F(LocalDisk, AnotherUsersLinkIsNoWayToOnesOwnFiles) {
   EXPECT_EQ(test::ReadFile(own / "thesis"), "precious");
 }
 
-TEST_F(LocalDisk, AnotherUsersLinkLeadsOnlyToAFileThatIsOpenToAll) {
+TEST_F(LocalDisk, AnotherUsersLinkLeadsOnlyToAFileThatHeCanRead) {
   const test::TempDir own;
   Item file = c_.Put(root_, "link", "public");
   const std::string link = dir_ / "link";
   const struct {
     std::string target;
     mode_t folder, file;
+    uid_t owner;
+    gid_t group;
     bool is_open;
-  } cases[] = {{own / "f", 0755, 0644, true},
-               {own / "f", 0755, 0600, false},
-               {own / "f", 0700, 0644, false},
-               {dir_ / "beside", 0700, 0644, true},
-               {dir_ / "beside", 0700, 0640, false}};
-  for (const auto& [target, folder_mode, file_mode, is_open] : cases) {
+  } cases[] = {{own / "f", 0755, 0644, 0, 0, true},
+               {own / "f", 0755, 0600, 0, kNobody, false},
+               {own / "f", 0700, 0644, 0, kNobody, false},
+               {own / "f", 0755, 0600, kNobody, 0, true},
+               {dir_ / "beside", 0700, 0644, 0, 0, true},
+               {dir_ / "beside", 0700, 0640, 0, 0, false},
+               {dir_ / "beside", 0700, 0640, 0, kNobody, true}};
+  for (const auto& [target, folder_mode, file_mode, owner, group, is_open] : cases) {
     SCOPED_TRACE(testing::Message()
                  << target << std::oct << ' ' << folder_mode << ' ' << file_mode);
     test::WriteFile(target, "secret");
+    ASSERT_EQ(chown(target.c_str(), owner, group), 0);
     ASSERT_EQ(chmod(target.c_str(), file_mode), 0);
     ASSERT_EQ(chmod(own.path().c_str(), folder_mode), 0);
     std::filesystem::remove(link);
