@@ -56,6 +56,8 @@ struct IFileSystemImpl : IFileSystemInternal {
   virtual int Unlink(const char* path, const std::string& process) = 0;
   virtual int RemoveDir(const char* path, const std::string& process) = 0;
   virtual int Rename(const char* from, const char* to, const std::string& process) = 0;
+  // Instead of a delete, or a rename onto `path`: somebody has saved that since the program looked.
+  virtual int RefuseUnseen(const char* path, bool is_rename, const std::string& process) = 0;
   // Gives all that was asked for inside the file's size, or an error.
   virtual int Read(Handle handle, char* buffer, unsigned long size, long long offset,
                    const std::string& process) = 0;

@@ -221,9 +221,9 @@ AERROR FileSystem::UpdateProtocolInfo(const char* name, const char* json) {
 }
 
 int FileSystem::Conclude(const char* operation, const std::string& process, AERROR result,
-                         const char* path) const {
+                         const char* path, const std::string& why) const {
   result = FolderRequest::Explain(result);
-  LOG_OPERATION(LevelOfResult(result), operation, process, "  => %s : %s", GetAERRORA(result),
-                path);
+  LOG_OPERATION(LevelOfResult(result), operation, process, "  => %s : %s%s%s", GetAERRORA(result),
+                path, why.empty() ? "" : " -- ", why.c_str());
   return ConvertAERROR(result);
 }

@@ -98,6 +98,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   int Unlink(const char* path, const std::string& process) override;
   int RemoveDir(const char* path, const std::string& process) override;
   int Rename(const char* from, const char* to, const std::string& process) override;
+  int RefuseUnseen(const char* path, bool is_rename, const std::string& process) override;
 
   // Open files.
   int Create(const char* path, unsigned short mode, int flags, Handle& handle,
@@ -190,8 +191,9 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
                                     std::shared_ptr<File>& node, bool refresh);
 
   // Logs the outcome of a path operation and gives the kernel's answer.
-  int Conclude(const char* operation, const std::string& process, AERROR result,
-               const char* path) const;
+  // `why`, if known: what the user was told.
+  int Conclude(const char* operation, const std::string& process, AERROR result, const char* path,
+               const std::string& why = {}) const;
   // Where listings lag behind writes, office programs wait up to two seconds until the path shows
   // as present or absent. Does nothing for other connectors and programs.
   void ConfirmOperated(FileOperation& node, const std::string& process,
@@ -207,7 +209,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // What a program sees under the path, without asking the server anew.
   ShownItem FindShown(const std::string& exact_path);
   AERROR RenameNode(const std::string& source, const std::string& target, const std::string& name,
-                    const ShownItem& shown, const std::string& process);
+                    const ShownItem& shown, const std::string& process, std::string* why);
   // Before a path is written over or deleted: waits until the tree knows what the server has
   // there. See AwaitRunningListing and AwaitRenamesFrom of FolderListing.
   AERROR AwaitNameSettled(const std::string& exact_path);
@@ -250,7 +252,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
 
   int ReadFolder(const char* operation, const char* path, const std::string& process,
                  const std::function<AERROR(File&)>& read);
-  AERROR DeleteNode(File& node, const std::string& exact_path, const std::string& process);
+  AERROR DeleteNode(File& node, const std::string& exact_path, const std::string& process,
+                    std::string* why);
   bool LiesOnThisDrive(const std::string& local_path) const;
   AERROR ControlUpload(const char* operation, const char* path,
                        const std::function<AERROR(File&)>& action);

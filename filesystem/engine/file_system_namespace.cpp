@@ -168,8 +168,9 @@ int FileSystem::Unlink(const char* path, const std::string& process) {
   if (result == AERROR::SUCCESS) result = GetFile(exact_path, node);
   // The kernel may still take the name for the file that it was a moment ago.
   if (result == AERROR::SUCCESS && node->IsFolder()) return -EISDIR;
-  if (result == AERROR::SUCCESS) result = DeleteNode(*node, exact_path, process);
-  return Conclude(__func__, process, result, path);
+  std::string why;
+  if (result == AERROR::SUCCESS) result = DeleteNode(*node, exact_path, process, &why);
+  return Conclude(__func__, process, result, path, why);
 }
 
 int FileSystem::RemoveDir(const char* path, const std::string& process) {
@@ -195,20 +196,21 @@ int FileSystem::RemoveDir(const char* path, const std::string& process) {
   }
 
   // Many services delete a folder with all that is in it.
+  std::string why;
   result = folder->ConfirmEmpty();
   if (result == AERROR::SUCCESS) {
-    result = DeleteNode(*folder, exact_path, process);
+    result = DeleteNode(*folder, exact_path, process, &why);
   } else if (result != AERROR::DIR_NOT_EMPTY) {
     TS_LOG(
         ERROR, kLogFileSystem,
         "%s: ReadDir failed with %d -- refusing delete, cannot confirm the directory is empty: %s",
         __func__, ConvertAERROR(result), path);
   }
-  return Conclude(__func__, process, result, path);
+  return Conclude(__func__, process, result, path, why);
 }
 
-AERROR FileSystem::DeleteNode(File& node, const std::string& exact_path,
-                              const std::string& process) {
+AERROR FileSystem::DeleteNode(File& node, const std::string& exact_path, const std::string& process,
+                              std::string* why) {
   ConfirmOperated(node, process, exact_path, true);
   // A save that was still to be sent when its document stood aside has gone up under this name.
   const bool was_sent = node.HasEverBegunPut() && node.SnapshotId() == node.BuildServerId();
@@ -217,7 +219,7 @@ AERROR FileSystem::DeleteNode(File& node, const std::string& exact_path,
 
   const std::string server_id = node.SnapshotId();
   const std::string node_path = node.BuildPath('/');
-  if (const AERROR result = node.unlink(process)) return result;
+  if (const AERROR result = node.unlink(process, why)) return result;
 
   ConfirmOperated(node, process, exact_path, false);
   negative_cache_.InvalidateExact(exact_path);
@@ -225,6 +227,15 @@ AERROR FileSystem::DeleteNode(File& node, const std::string& exact_path,
     node.Unlock(node_path.c_str(), server_id.c_str());
   }
   return AERROR::SUCCESS;
+}
+
+int FileSystem::RefuseUnseen(const char* path, bool is_rename, const std::string& process) {
+  std::string why;
+  const AERROR result = ResultFor(Whose::kOthers, &why);
+  std::shared_ptr<File> node;
+  if (GetFile(ToExactPath(path), node) == AERROR::SUCCESS)
+    node->ReportError(is_rename ? FS_EVENT::kRename : FS_EVENT::kDelete, result, why);
+  return Conclude(__func__, process, result, path, why);
 }
 
 int FileSystem::UtimeNs(const char* path, const FileTimes& times, Handle id,

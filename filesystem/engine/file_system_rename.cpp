@@ -70,11 +70,13 @@ int FileSystem::Rename(const char* from, const char* to, const std::string& proc
   const ShownItem shown = FindShown(target);  // Before any wait.
   AERROR result = CheckRenameLocks(source, target, process);
   if (result == AERROR::SUCCESS) result = AwaitNameSettled(target);
+  std::string why;
   if (result == AERROR::SUCCESS) {
     const std::string name(GetObjectName(ToExactPath(to, true)));
-    result = RenameNode(source, target, name, shown, process);
+    result = RenameNode(source, target, name, shown, process, &why);
   }
-  const int code = Conclude(__func__, process, result, (std::string(from) + " to " + to).c_str());
+  const int code =
+      Conclude(__func__, process, result, (std::string(from) + " to " + to).c_str(), why);
   // What the server can't move, programs then copy. No copy could have that name, though; and one
   // to another spelling of the name would begin by deleting the file itself.
   const bool may_be_copied = source != target && target.find(':') == std::string::npos;
@@ -108,7 +110,7 @@ ShownItem FileSystem::FindShown(const std::string& exact_path) {
 
 AERROR FileSystem::RenameNode(const std::string& source, const std::string& target,
                               const std::string& name, const ShownItem& shown,
-                              const std::string& process) {
+                              const std::string& process, std::string* why) {
   // The kernel lets "Foo" into "foo/x" through: it doesn't know that case is ignored here.
   if (source.empty() || target.empty() || target.starts_with(source + '/'))
     return AERROR::INVALID_NAME;
@@ -136,7 +138,7 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
   }
   if (replaced && !replaced->IsFolder() && RefusesToTake(*replaced, kAttrTakesNoChanges))
     return AERROR::ACCESS_DENIED;
-  if (folder->listing().HasHiddenTwin(name)) return AERROR::ALREADY_EXISTS;
+  if (folder->listing().HasHiddenTwin(name)) return ResultFor(Whose::kOthersName, why);
 
   node->SetSkipFileOperTempFile(KeepsOfficeTempLocal(*node, process) &&
                                 (HasTmpExtension(source) || HasTmpExtension(target)));
@@ -145,6 +147,7 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
   NodeMove move(node, folder, name, replaced, shown, process);
   const AERROR result = move.Run();
   if (result != AERROR::SUCCESS) {
+    *why = move.why();
     // By a new listing the drive would know somebody's save, and the next attempt go over it.
     if (move.has_spared_others_work()) return result;
     // The server may have moved it all the same.

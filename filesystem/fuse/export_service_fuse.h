@@ -33,6 +33,7 @@ class ExportServiceFUSE final : public IExportService, private platform::tsfuse:
   int Unlink(const std::string& path) override;
   int RemoveDir(const std::string& path) override;
   int Rename(const std::string& from, const std::string& to) override;
+  int RefuseUnseen(const std::string& path, bool is_rename) override;
   int Create(const std::string& path, mode_t mode, int flags, OpenedFile* out) override;
   int Open(const std::string& path, int flags, OpenedFile* out) override;
   int Read(Handle file, char* buffer, size_t size, long long offset) override;

@@ -123,6 +123,12 @@ int ExportServiceFUSE::Describe(OpenedFile* file) {
   return file_system_->PeekAttr(file->handle, &file->attributes, &file->confirmed);
 }
 
+int ExportServiceFUSE::RefuseUnseen(const std::string& path, bool is_rename) {
+  return Serve(__func__, [&](Process process) {
+    return file_system_->RefuseUnseen(path.c_str(), is_rename, process);
+  });
+}
+
 int ExportServiceFUSE::Create(const std::string& path, mode_t mode, int flags, OpenedFile* out) {
   return ServeNewName("FUSE_create", path, [&](Process process) {
     const int result = file_system_->Create(path.c_str(), mode, flags, out->handle, process);

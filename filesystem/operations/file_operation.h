@@ -116,8 +116,8 @@ class FileOperation : public FileUpload {
   // ---- file_unlink.cpp ----
 
   // Deletes the file or (empty) folder. After a failure the node is as it was.
-  // `process` is the program that asks for it, if any.
-  AERROR unlink(const std::string& process = {});
+  // `process` is the program that asks for it, if any. `why` gets what the user was told.
+  AERROR unlink(const std::string& process = {}, std::string* why = nullptr);
   // While it is set, the next unlink, rename or move makes no server call.
   void SetSkipFileOperTempFile(bool skip) { skip_server_operation_ = skip; }
   bool TakeSkipFileOperTempFile() { return skip_server_operation_.exchange(false); }

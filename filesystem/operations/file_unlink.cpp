@@ -41,7 +41,7 @@ struct FileOperation::ReadersCopy {
   std::condition_variable ended;
 };
 
-AERROR FileOperation::unlink(const std::string& process) {
+AERROR FileOperation::unlink(const std::string& process, std::string* why) {
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol) return AERROR::FAILED;
@@ -75,6 +75,7 @@ AERROR FileOperation::unlink(const std::string& process) {
     ReleaseFetched();
     if (dropped_upload) RequeuePendingUpload();
     if (result != AERROR::CANCEL) ReportError(FS_EVENT::kDelete, result, message);
+    if (why) *why = std::move(message);
     return result;
   }
 

@@ -482,6 +482,11 @@ TEST_P(UntoldSave, IsNotDeletedOrReplacedWhenTheAnswerComesAfterTheOldVersionWas
 
   EXPECT_EQ(Unlink("deleted"), EEXIST);
   EXPECT_EQ(Rename("a", "replaced"), EEXIST);
+  for (const char* which : {"/deleted", "/a to /replaced"}) {
+    EXPECT_THAT(drive.log(),
+                testing::HasSubstr(std::string(which) +
+                                   " -- Somebody else has saved this file since it was read."));
+  }
   server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
   Sh("echo b > b");
   ASSERT_TRUE(drive.Settle());

@@ -284,19 +284,17 @@ AERROR NodeMove::AwaitWord(File& file, const std::function<AERROR()>& check) con
 AERROR NodeMove::CheckOthersWork(Route route) {
   for (const auto& file : {node_, replaced_}) {
     if (!file) continue;
-    std::string message;
+    std::string why;
     const bool is_replaced = file == replaced_;
     AERROR result = AERROR::SUCCESS;
     if (route == Route::kDirect && (is_replaced || file->IsVersionInDoubt()))
-      result = AwaitWord(*file, [&] { return file->CheckOthersWorkThere(&message); });
+      result = AwaitWord(*file, [&] { return file->CheckOthersWorkThere(&why); });
     // Last: the look may have waited for long, and a listing have told of others' work meanwhile.
     if (is_replaced && result == AERROR::SUCCESS)
-      result =
-          ResultFor(shown_.Is(file) ? file->CheckVersionRead(process_) : Whose::kOthers, &message);
+      result = ResultFor(shown_.Is(file) ? file->CheckVersionRead(process_) : Whose::kOthers, &why);
     if (result == AERROR::SUCCESS) continue;
     has_spared_others_work_ = result == AERROR::ALREADY_EXISTS;
-    if (result != AERROR::CANCEL) file->ReportError(FS_EVENT::kRename, result, message);
-    return result;
+    return Refuse(*file, result, why);
   }
   return AERROR::SUCCESS;
 }

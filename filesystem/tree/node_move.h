@@ -46,6 +46,7 @@ class NodeMove {
   AERROR Run();
   // It has failed before anything was sent, as the server has what somebody else has saved.
   bool has_spared_others_work() const { return has_spared_others_work_; }
+  const std::string& why() const { return why_; }  // It has failed, as the user was told.
 
  private:
   using Route = MovePlan::Route;
@@ -103,7 +104,7 @@ class NodeMove {
 
   // node_move_server.cpp
   AERROR MoveOnServer(const MovePlan& plan = {});
-  AERROR Refuse(AERROR result, const std::string& message);
+  AERROR Refuse(File& file, AERROR result, const std::string& why);
   AERROR ReplaceOnServer(_FS_FILE_V2& item, std::string* message);
   AERROR CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message,
                   const Patience& patience = {});
@@ -131,6 +132,7 @@ class NodeMove {
   const std::string mount_point_;
   const std::string old_name_;
   bool has_spared_others_work_ = false;
+  std::string why_;
   std::string name_;
   std::string server_name_;  // The same as the server spells it.
   const std::string process_;

@@ -87,7 +87,7 @@ AERROR NodeMove::MoveOnServer(const MovePlan& plan) {
            Operation(), result, node_->BuildPath('/').c_str(), name_.c_str());
   } else {
     // Of what the server can't move, the caller makes a copy.
-    return result == AERROR::NOT_SUPPORTED ? result : Refuse(result, message);
+    return result == AERROR::NOT_SUPPORTED ? result : Refuse(*node_, result, message);
   }
   Relink();
   if (replaced_) replaced_->SetServerId("");  // Before those who have waited ask about it.
@@ -97,8 +97,10 @@ AERROR NodeMove::MoveOnServer(const MovePlan& plan) {
   return AERROR::SUCCESS;
 }
 
-AERROR NodeMove::Refuse(AERROR result, const std::string& message) {
-  node_->ReportError(ChangesFolder() ? FS_EVENT::kMove : FS_EVENT::kRename, result, message);
+AERROR NodeMove::Refuse(File& file, AERROR result, const std::string& why) {
+  if (result != AERROR::CANCEL)
+    file.ReportError(ChangesFolder() ? FS_EVENT::kMove : FS_EVENT::kRename, result, why);
+  why_ = why;
   return result;
 }
 

@@ -74,6 +74,7 @@ class OneFile : public Operations {
   int Unlink(const std::string&) override { return -EPERM; }
   int RemoveDir(const std::string&) override { return -EPERM; }
   int Rename(const std::string&, const std::string&) override { return -EPERM; }
+  int RefuseUnseen(const std::string&, bool) override { return -EEXIST; }
   int Create(const std::string&, mode_t, int, OpenedFile*) override { return -EPERM; }
   int Write(Handle, const char*, size_t, long long, bool) override { return -EPERM; }
 

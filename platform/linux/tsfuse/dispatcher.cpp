@@ -221,7 +221,8 @@ void Dispatcher::RemoveDir(Request& request, fuse_ino_t folder, const char* name
 void Dispatcher::Remove(Request& request, InodeId folder, const char* name,
                         int (Operations::*remove)(const std::string&)) {
   const pid_t thread = fuse_req_ctx(request.handle())->pid;
-  if (shown_names_.IsUnseen(thread, folder, name)) return request.Finish(-EEXIST);
+  if (shown_names_.IsUnseen(thread, folder, name))
+    return request.Finish(operations_.RefuseUnseen(Locate(folder, name).path, false));
   request.Finish(ChangeName(request, {folder}, name, [&](const std::string& path) {
     const int result = (operations_.*remove)(path);
     if (result == 0) notices_.Send(inodes_.Removed(folder, name));
@@ -233,7 +234,8 @@ void Dispatcher::Rename(Request& request, fuse_ino_t folder, const char* name,
                         fuse_ino_t new_folder, const char* new_name) {
   if (WillMeanAnother(new_folder, new_name)) return request.Finish(-EBUSY);
   const pid_t thread = fuse_req_ctx(request.handle())->pid;
-  if (shown_names_.IsUnseen(thread, new_folder, new_name)) return request.Finish(-EEXIST);
+  if (shown_names_.IsUnseen(thread, new_folder, new_name))
+    return request.Finish(operations_.RefuseUnseen(Locate(new_folder, new_name).path, true));
   moved_folders_.ForgetRead(thread, inodes_.Locate(new_folder).path);
   const InodeTable::NameChange change = {folder, new_folder, inodes_.Child(folder, name), new_name};
   const auto rename = [&](const std::string& from) {
