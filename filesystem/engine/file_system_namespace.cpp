@@ -233,8 +233,10 @@ int FileSystem::RefuseUnseen(const char* path, bool is_rename, const std::string
   std::string why;
   const AERROR result = ResultFor(Whose::kOthers, &why);
   std::shared_ptr<File> node;
-  if (GetFile(ToExactPath(path), node) == AERROR::SUCCESS)
+  if (GetFile(ToExactPath(path), node) == AERROR::SUCCESS) {
+    static_cast<void>(node->CheckVersionRead(process, is_rename));  // It has been told, too.
     node->ReportError(is_rename ? FS_EVENT::kRename : FS_EVENT::kDelete, result, why);
+  }
   return Conclude(__func__, process, result, path, why);
 }
 

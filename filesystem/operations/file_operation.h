@@ -8,10 +8,10 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <string>
 
 #include "filesystem/serverops/server_return.h"
@@ -64,8 +64,10 @@ class FileOperation : public FileUpload {
   void LearnTimeAfterMove();
   // Before a program deletes or replaces the file: what it has read must be what goes. Somebody
   // else's until the file is opened, when a newer version has come since `reader` has done so, or
-  // anybody without the server's answer; or when a delete has spared what is there.
-  Whose CheckVersionRead(const std::string& reader);
+  // anybody without the server's answer; or when a delete has spared what is there. This tells the
+  // program of the version, too: the next time it means that, unless `is_save`. The second "Save"
+  // means no other version than the first.
+  Whose CheckVersionRead(const std::string& reader, bool is_save);
   // Another number, never 0, for each version that somebody else has saved. Before a program
   // replaces or deletes the file: what goes must be what the drive has shown.
   unsigned ShownVersion() const;
@@ -191,8 +193,10 @@ class FileOperation : public FileUpload {
     std::atomic<long long> last_write_ms = 0;   // Of the steady clock.
     std::mutex change_lock;  // One write or truncation at a time, so that the size is never torn.
 
-    std::mutex open_lock;                   // Guards what follows.
-    std::set<std::string> readers;          // The programs, since it was last written here.
+    std::mutex open_lock;  // Guards what follows.
+    // The programs, since it was last written here; each with the ShownVersion that it was last
+    // refused to delete, or 0.
+    std::map<std::string, unsigned> readers;
     std::shared_ptr<OpenLookup> lookup;     // The latest.
     std::weak_ptr<OpenLookup> open_lookup;  // The latest that an open has started or joined.
     std::weak_ptr<_FS_HANDLE_EXT> fetch_for_handles;
@@ -265,6 +269,8 @@ class FileOperation : public FileUpload {
                             std::string* message);
   AERROR CheckBeforeDelete(const std::string& process, bool* in_doubt, std::string* message);
   AERROR DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);
+  // The file that has the name which this one had before it stepped aside; null if none has.
+  std::shared_ptr<FileOperation> DocumentOfBackup();
   DeleteGuard GuardForBackup();
 
   // file_upload_control.cpp

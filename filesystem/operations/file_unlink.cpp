@@ -105,7 +105,8 @@ AERROR FileOperation::CheckBeforeDelete(const std::string& process, bool* in_dou
     if (is_refusal || (modified && !is_queued && others != AERROR::SUCCESS)) return others;
     if (!is_queued && others == AERROR::SUCCESS) *in_doubt = false;
   }
-  return ResultFor(CheckVersionRead(process), message);
+  const bool is_save = DocumentOfBackup() != nullptr;
+  return ResultFor(CheckVersionRead(process, is_save), message);
 }
 
 // A rename under another spelling may have put the node back into its folder. What programs can
@@ -264,10 +265,15 @@ std::function<void(AERROR)> FileOperation::ReportOfLateRefusal(const std::string
   };
 }
 
+std::shared_ptr<FileOperation> FileOperation::DocumentOfBackup() {
+  const std::string name = jobs().FormerName();
+  const std::shared_ptr<FileOperation> document = name.empty() ? nullptr : FindSiblingByName(name);
+  return document.get() == this ? nullptr : document;
+}
+
 DeleteGuard FileOperation::GuardForBackup() {
-  const std::string leaf = jobs().TakeFormerName();
-  const std::shared_ptr<FileOperation> document = leaf.empty() ? nullptr : FindSiblingByName(leaf);
-  if (!document || document.get() == this || document->IsFolder() || document->IsOfflineOnly() ||
+  const std::shared_ptr<FileOperation> document = DocumentOfBackup();
+  if (!document || document->IsFolder() || document->IsOfflineOnly() ||
       document->jobs().ProbeSafeSaveUpload() == UploadProbe::kLanded) {
     return {};
   }

@@ -174,7 +174,7 @@ bool FileOperation::HoldsUnconfirmedBytes() {
 void FileOperation::NoteOpened(const std::string& reader, bool confirmed) {
   if (!reader.empty()) {
     std::lock_guard lock(use().open_lock);
-    use().readers.insert(reader);
+    use().readers.try_emplace(reader);
   }
   use().opened_at = platform::Now();
   if (!confirmed) use().opened_unconfirmed_at = use().opened_at.load();
@@ -225,13 +225,24 @@ std::function<void()> FileOperation::ReplaceContent(bool is_same_version) {
 }
 
 // `mv` to another disk reads a file and then deletes it.
-Whose FileOperation::CheckVersionRead(const std::string& reader) {
-  if (use_.Find()) {
+Whose FileOperation::CheckVersionRead(const std::string& reader, bool is_save) {
+  const auto is_newer = [&] {
+    if (!use_.Find()) return false;
     std::lock_guard lock(use().change_lock);  // A look-up's answer may be half taken.
     const bool unconfirmed = use().opened_unconfirmed_at.load() >= use().opened_at.load();
-    if (use().newer_than_read && (unconfirmed || HasRead(reader))) return Whose::kOthersSinceRead;
-  }
-  return !IsModified() && IsSpared() ? Whose::kOthers : Whose::kOurs;
+    return use().newer_than_read && (unconfirmed || HasRead(reader));
+  };
+  const Whose whose = is_newer()                    ? Whose::kOthersSinceRead
+                      : !IsModified() && IsSpared() ? Whose::kOthers
+                                                    : Whose::kOurs;
+  if (whose == Whose::kOurs) return whose;
+  const unsigned version = ShownVersion();
+  std::lock_guard lock(use().open_lock);
+  if (!is_save)
+    return std::exchange(use().readers[reader], version) == version ? Whose::kOurs : whose;
+  if (const auto known = use().readers.find(reader); known != use().readers.end())
+    known->second = 0;
+  return whose;
 }
 
 bool FileOperation::IsShownTimeDoubtful() {

@@ -328,6 +328,7 @@ TEST_P(ColleaguesSave, IsSparedByEachSaveOfAProgramThatKeepsABackup) {
   server->SetReporting(false);
   server->Put("doc", "theirs");
   for (const char* text : {"first", "second"}) {
+    Unlink("doc~");
     Rename("doc", "doc~");
     WriteFile(drive / "doc", text);
     Unlink("doc~");

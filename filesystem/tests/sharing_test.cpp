@@ -492,10 +492,29 @@ TEST_P(UntoldSave, IsNotDeletedOrReplacedWhenTheAnswerComesAfterTheOldVersionWas
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(Rename("b", "replaced by a new file"), EEXIST);
   ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(Unlink("deleted"), EEXIST);
   EXPECT_EQ(server->Content(), before);
-  EXPECT_EQ(ReadFile(drive / "deleted"), "theirs");
-  EXPECT_EQ(Unlink("deleted"), 0) << "now somebody has seen it";
+}
+
+// As a file manager that has made a preview.
+TEST_P(UntoldSave, IsDeletedByAProgramThatWasToldOfIt) {
+  for (const char* name : {"a", "doc"}) server->Put(name, "old");
+  Mount();
+  ReadFile(drive / "doc");
+  for (const std::string text : {"theirs", "their next"}) {
+    server->Put("doc", text);
+    platform::AdvanceClockForTest(1min);
+    EXPECT_TRUE(
+        Eventually([&] { return Sh("stat -c %s doc") == std::to_string(text.size()) + "\n"; }));
+    for (int save = 0; save < 2; ++save) {  // Many programs make room for it first.
+      EXPECT_EQ(Unlink("doc"), EEXIST);
+      EXPECT_EQ(Rename("a", "doc"), EEXIST);
+    }
+    EXPECT_EQ(Unlink("doc"), EEXIST);
+    EXPECT_EQ(server->ContentOf("doc"), text);
+  }
+  EXPECT_EQ(Unlink("doc"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"a", "old"}}));
 }
 
 // As a file manager does for a preview. Of their times the drive knows only the day.

@@ -290,8 +290,10 @@ AERROR NodeMove::CheckOthersWork(Route route) {
     if (route == Route::kDirect && (is_replaced || file->IsVersionInDoubt()))
       result = AwaitWord(*file, [&] { return file->CheckOthersWorkThere(&why); });
     // Last: the look may have waited for long, and a listing have told of others' work meanwhile.
-    if (is_replaced && result == AERROR::SUCCESS)
-      result = ResultFor(shown_.Is(file) ? file->CheckVersionRead(process_) : Whose::kOthers, &why);
+    if (is_replaced && result == AERROR::SUCCESS) {
+      const Whose whose = file->CheckVersionRead(process_, /*is_save=*/true);
+      result = ResultFor(shown_.Is(file) ? whose : Whose::kOthers, &why);
+    }
     if (result == AERROR::SUCCESS) continue;
     has_spared_others_work_ = result == AERROR::ALREADY_EXISTS;
     return Refuse(*file, result, why);

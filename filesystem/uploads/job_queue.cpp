@@ -177,9 +177,9 @@ void JobQueue::SetFormerName(const std::string& name) {
   former_name_ = name;
 }
 
-std::string JobQueue::TakeFormerName() {
+std::string JobQueue::FormerName() {
   std::lock_guard lock(lock_);
-  return std::exchange(former_name_, {});
+  return former_name_;
 }
 
 void JobQueue::Release() {

@@ -74,7 +74,7 @@ class JobQueue {
   // The name that the file had before its last rename, which may be that of a document whose backup
   // it is.
   void SetFormerName(const std::string& name);
-  std::string TakeFormerName();
+  std::string FormerName();
 
   // For UploadHold.
   void Hold() { ++holds_; }
