@@ -1,12 +1,6 @@
-// Whose is the server's copy of a file?
-//
-// It is replaced or deleted only if it equals a version that was known here or content that was
-// sent, never because it looks old: clocks differ, and `cp -p`, `rsync -a` and restored backups
-// bring old times.
-//
-// A file's record holds the version that its content was made of. All else that is known belongs to
-// the place on the server, whichever file has the name here by now: an operation that may have left
-// something there notes it, and whoever comes next to the place finds it.
+// A file's record holds the version that its content was made of. All else that is known of the
+// server's copy belongs to the place there, whichever file has the name here by now: an operation
+// that may have left something there notes it, and whoever comes next to the place finds it.
 #pragma once
 
 #include <map>

@@ -1,4 +1,5 @@
-// Whose is the copy of a file that the server has?
+// Whose is the copy of a file that the server has? It is replaced or deleted only if it is ours,
+// never because it looks old: clocks differ, and restored backups bring old times.
 #pragma once
 
 #include <string>

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "common/content_comparison.h"
-#include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
 #include "filesystem/base/folder_request.h"
@@ -43,14 +42,7 @@ AERROR FileUpload::CheckServerVersion(const std::string& id,
   if (IsNotFound(result)) found->item.ctx.clear();
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;
-  const Whose whose = WhoseIs(*protocol, id, id, handle, found);
-  if (whose == Whose::kOthers) {
-    TS_LOG(WARNING, kLogFileSystem,
-           "AsyncJobUpload: %s has been saved by somebody else since the last attempt - not "
-           "overwriting it",
-           BuildPath('/').c_str());
-  }
-  return ResultFor(whose, message);
+  return ResultFor(WhoseIs(*protocol, id, id, handle, found), message);
 }
 
 std::string FileUpload::PlaceOnServer() {

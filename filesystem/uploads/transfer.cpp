@@ -339,8 +339,6 @@ AERROR Transfer::CheckNameIsOurs(IProtocol_V2& protocol, const _FS_FILE_V2& stor
     handle->position = _FS_HANDLE::kNothingStored;  // The next attempt must ask again.
     return FailToRead(result);
   }
-  TS_LOG(WARNING, kLogFileSystem,
-         "AsyncJobUpload: somebody else has saved a file as %s - not overwriting it", path.c_str());
   return ResultFor(Whose::kOthersName, &message);
 }
 
