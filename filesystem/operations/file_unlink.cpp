@@ -296,6 +296,7 @@ AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>&
     if (IsRequestInterrupted()) return AERROR::CANCEL;
     if (!FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
     _FS_FILE_V2 record = item;
+    record.attr |= kAttrNoLongPause;
     const AERROR result = CallProtocol(
         *protocol, message, [&](char** msg) { return protocol->DeleteDirectory(&record, msg); });
     NoteOutcome(*protocol, result);

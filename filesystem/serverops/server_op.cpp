@@ -44,6 +44,7 @@ DeleteOutcome RunDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_F
     ++calls;
     const auto start = Clock::now();
     _FS_FILE_V2 record = item;
+    record.attr |= kAttrNoLongPause;
     outcome.result = CallProtocol(*server, &outcome.message,
                                   [&](char** msg) { return server->Delete(&record, msg); });
     TS_LOG(DEBUG, kLogFileSystem, "%s src=%s dstdir= name=%s result=%d dur=%lldms attempt=%d", tag,
@@ -156,8 +157,10 @@ AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_
 AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
                    std::string* message) {
   const auto asked = Clock::now();
+  known->attr |= kAttrNoLongPause;
   const AERROR result = CallProtocol(
       protocol, message, [&](char** msg) { return protocol.GetFileInfo(id.c_str(), known, msg); });
+  known->attr &= ~kAttrNoLongPause;
   NoteLook(protocol, result, Clock::now() - asked);
   return result;
 }
@@ -301,6 +304,7 @@ MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const Ser
     if (may_be_done)
       outcome.result = CheckFurtherMove(protocol, move, target_path, &outcome.message);
     if (outcome.result == AERROR::SUCCESS) {
+      outcome.item.attr |= kAttrNoLongPause;
       outcome.result = CallProtocol(protocol, &outcome.message, [&](char** msg) {
         return (protocol.*operation)(move.source_id.c_str(), move.target_dir.c_str(), &outcome.item,
                                      msg);
@@ -309,7 +313,7 @@ MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const Ser
     TS_LOG(DEBUG, kLogFileSystem, "%s src=%s dstdir=%s name=%s result=%d dur=%lldms attempt=%d",
            tag, move.source_id.c_str(), move.target_dir.c_str(), move.item.name.c_str(),
            outcome.result, MsSince(start), attempts);
-    outcome.item.attr &= ~kAttrMustBeNew;
+    outcome.item.attr &= ~(kAttrMustBeNew | kAttrNoLongPause);
     NoteOutcome(protocol, outcome.result);
     may_be_done |= MayBeOutage(outcome.result);
     return outcome.result;

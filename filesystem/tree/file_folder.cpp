@@ -150,7 +150,7 @@ AERROR File::CreateDirectory(const std::string& name) {
   if (!ticket->ready() || !FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
   _FS_FILE_V2 item;
   item.name = name;
-  item.attr = kAttrFolder;
+  item.attr = kAttrFolder | kAttrNoLongPause;
   std::string message;
   const auto make = [&] {
     return CallProtocol(*connector, &message, [&](char** msg) {
@@ -197,7 +197,7 @@ AERROR File::CreateDirectory(const std::string& name) {
   }
 
   item.name = name;
-  item.attr = (item.attr & ~kAttrFile) | kAttrFolder;
+  item.attr = (item.attr & ~(kAttrFile | kAttrNoLongPause)) | kAttrFolder;
   const auto folder = AddChild(&item);
   if (!folder || !folder->IsFolder()) return AERROR::PATH_NOT_FOUND;
   folder->EditData([now = StatTimeToText(time(nullptr))](_FS_FILE_EXT& data) {
