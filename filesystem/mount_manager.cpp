@@ -118,6 +118,7 @@ AERROR MountManager::MountData::ForceOff(UnmountRule rule) {
   TS_LOG(MESSAGE, kLogFileSystem, "Unmounting %s end", path.c_str());
   tskeep::StopCopyingLeftovers();
   if (cancel_uploads) file_system_.CancelUploadings();
+  file_system_.AskForWaitingUploads();
   // A program's request may be waiting, and the drive is taken down only after its end.
   file_system_.EndIdleServiceWaits();
   return AERROR::SUCCESS;
@@ -130,6 +131,7 @@ void MountManager::MountData::TakeDown() {
     volume_gone_ = true;
   }
   tskeep::StopCopyingLeftovers();
+  file_system_.AskForWaitingUploads();
   file_system_.ReleaseLeftHandles();
   file_system_.Finalize();
   StopBoundQueues();

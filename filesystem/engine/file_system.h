@@ -152,6 +152,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // the drive is being forced off. What a server that speaks has been told to do goes on.
   void EndServiceWaits();
   void EndIdleServiceWaits();
+  // First, and once: what has waited for the server's return goes out if that is back.
+  void AskForWaitingUploads();
   void SetForcedUnmount(bool on) override;
   bool IsWriteCutByForcedUnmount(long long last_write_ms) override;
   bool IsGoingAway() override { return going_away_; }
@@ -297,6 +299,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   std::atomic<bool> going_away_ = false;
   // The steps of the unmount follow one another, so these need no lock.
   UnsentRescue rescue_;
+  bool has_asked_at_last_ = false;
   std::optional<std::chrono::steady_clock::time_point> unmount_begin_;
   std::optional<std::chrono::steady_clock::time_point> cancel_deadline_;
 };

@@ -1,5 +1,6 @@
 // The end of a mount: every file's content reaches the server or the keep folder.
 #include <algorithm>
+#include <utility>
 
 #include "common/log.h"
 #include "common/protocol_call.h"
@@ -8,6 +9,7 @@
 #include "filesystem/engine/file_system.h"
 #include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/serverops/server_return.h"
 #include "filesystem/tree/file.h"
 
 namespace {
@@ -71,6 +73,13 @@ void FileSystem::EndIdleServiceWaits() {
   const bool is_forced = uploads_stopped_;
   if (is_forced || (NodesWithWork().empty() && PathOpChain::Instance().WaitIdle(0)))
     EndServiceWaits();
+}
+
+void FileSystem::AskForWaitingUploads() {
+  constexpr std::chrono::seconds kLongest{5};
+  if (uploads_stopped_ || std::exchange(has_asked_at_last_, true)) return;
+  for (const auto protocols = GetProtocols(); const _FS_PROTOCOL& protocol : *protocols)
+    ServerReturn::Instance().AskAtLast(*protocol.connector, kLongest);
 }
 
 void FileSystem::ReleaseLeftHandles() {

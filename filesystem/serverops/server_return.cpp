@@ -163,6 +163,26 @@ void ServerReturn::NoteAnswer(const IProtocol_V2& server) {
 
 void ServerReturn::AskNow(const IProtocol_V2& server) { Hurry(server, std::chrono::seconds(0)); }
 
+void ServerReturn::AskAtLast(const IProtocol_V2& server, milliseconds limit) {
+  using Clock = std::chrono::steady_clock;
+  const Clock::time_point end = Clock::now() + limit;
+  std::unique_lock lock(mutex_);
+  const auto is_at_rest = [&] {
+    const auto line = lines_.find(&server);
+    return releases_ == 0 && (line == lines_.end() || !line->second.is_asked);
+  };
+  if (!changed_.wait_until(lock, end, is_at_rest)) return;
+  const auto line = lines_.find(&server);
+  if (line == lines_.end()) return;
+  line->second.is_asked = true;
+  lock.unlock();
+  const auto ask = [this, &server] {
+    Ask(&server);
+    return AERROR::SUCCESS;
+  };
+  RunInterruptibly(ask, std::chrono::ceil<milliseconds>(end - Clock::now()));
+}
+
 void ServerReturn::Hurry(const IProtocol_V2& server, std::chrono::seconds pause) {
   std::lock_guard lock(mutex_);
   const auto line = lines_.find(&server);
@@ -221,6 +241,7 @@ void ServerReturn::Ask(const IProtocol_V2* server) {
     const bool may_lock_out = answer == AERROR::AUTH_FAILED;
     waiting.due = may_lock_out ? platform::TimePoint::max() : waiting.asked + waiting.pause;
     waiting.is_asked = false;
+    changed_.notify_all();
     return;
   }
   lock.unlock();
@@ -230,8 +251,12 @@ void ServerReturn::Ask(const IProtocol_V2* server) {
 void ServerReturn::Release(const IProtocol_V2* server) {
   std::unique_lock lock(mutex_);
   const auto line = lines_.extract(server);
-  lock.unlock();
   if (!line) return;
+  ++releases_;
+  lock.unlock();
   TS_LOG(MESSAGE, kLogFileSystem, "SERVER-RETURN waiting=%zu", line.mapped().waiters.size());
   for (const Waiter& waiter : line.mapped().waiters) waiter.go_on();
+  lock.lock();
+  --releases_;
+  changed_.notify_all();
 }

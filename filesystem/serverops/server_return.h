@@ -72,6 +72,9 @@ class ServerReturn {
   void NoteAnswer(const IProtocol_V2& server);
   // Something else needs what waits.
   void AskNow(const IProtocol_V2& server);
+  // Before the drive goes: asks about what waits, and gives the answer that time. Whatever can go
+  // on has begun to when this returns.
+  void AskAtLast(const IProtocol_V2& server, std::chrono::milliseconds limit);
   // A new connector may have the address of one that is gone.
   void Forget(const IProtocol_V2& server);
 
@@ -104,4 +107,5 @@ class ServerReturn {
   std::map<const IProtocol_V2*, Line> lines_;
   std::map<const IProtocol_V2*, Silence> silences_;
   bool is_watching_ = false;  // A thread runs Watch.
+  int releases_ = 0;          // That are under way.
 };

@@ -27,8 +27,8 @@ class DriveTest : public testing::TestWithParam<unsigned long long> {
   void Mount(const DriveOptions& options = {}) { drive.Mount(server, options); }
   // Waits for the server to be up to date, and mounts anew.
   void Remount(const DriveOptions& options = {});
-  // For tests of what comes after it: programs wait 50 times as short for a server that is away.
-  static void ShortenPatience() { ServerReturn::SetSecondForTest(std::chrono::milliseconds(20)); }
+  // Whoever waits for a server that is away or busy does so ten times as short.
+  static void ShortenPatience() { ServerReturn::SetSecondForTest(std::chrono::milliseconds(100)); }
   bool Has(unsigned long long feature) const { return GetParam() & feature; }
 
   // Runs a bash command line in the drive's root and answers its output; a failure fails the test.

@@ -117,6 +117,63 @@ TEST_P(Outage, WhatAColleagueHasSavedMeanwhileIsSparedWithoutBeingAskedFor) {
   EXPECT_EQ(server->Content(), theirs);
 }
 
+// As when a server restarts: the first calls and looks get no answer.
+TEST_P(Outage, AShortOneBreaksNoProgram) {
+  for (const char* name : {"read", "written", "moved", "replaced", "new", "deleted", "full/x"})
+    server->Put(name, "old");
+  for (const char* name : {"unlisted", "empty"}) server->MakeFolder(name);
+  Mount();
+  Sh("ls");
+  ShortenPatience();
+  for (const char* command :
+       {"cat read", "echo more >> written", "ls unlisted full", "mkdir made", "rmdir empty",
+        "mv moved moved2", "mv -f new replaced", "rm deleted", "rm -r full"}) {
+    server->Fail(Op::kAny, AERROR::TIMEDOUT, 6);
+    Sh(command);
+    server->Heal();
+  }
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"made/", ""},
+                                     {"moved2", "old"},
+                                     {"read", "old"},
+                                     {"replaced", "old"},
+                                     {"unlisted/", ""},
+                                     {"written", "oldmore\n"}}));
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
+TEST_P(Outage, AReadGoesOnInTheVersionThatItBeganWithOrFails) {
+  const std::string old = RandomBytes(8 << 20, 1);
+  for (const bool is_saved : {false, true}) {
+    server->Put("a", old);
+    Mount();
+    const OpenFile file(drive / "a", O_RDONLY);
+    EXPECT_TRUE(file.Read(0, 4096) == old.substr(0, 4096));
+    ShortenPatience();
+    server->LetTimePass(1min);
+    if (is_saved) server->Put("a", RandomBytes(8 << 20, 2));
+    server->Fail(Op::kAny, AERROR::TIMEDOUT, 6);
+    std::string rest(1 << 20, 0);
+    const auto length = pread(file.fd(), rest.data(), rest.size(), 6 << 20);
+    EXPECT_TRUE(is_saved ? length == -1 : rest == old.substr(6 << 20, rest.size())) << length;
+    server->Heal();
+    ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  }
+}
+
+TEST_P(Outage, AnUnmountSendsWhatHasWaitedForAServerThatIsBack) {
+  server->Put("a", "old");
+  Mount();
+  Sh("cat a");
+  BeginOutage();
+  Sh("echo new > a");
+  ASSERT_TRUE(drive.Settle());
+  server->Heal();
+  ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  EXPECT_EQ(server->ContentOf("a"), "new\n");
+  EXPECT_THAT(drive.Journal(), IsEmpty());
+}
+
 // The kernel keeps the folder from all other programs until the rename is done.
 TEST_P(Outage, ASaveByRenameDoesNotWaitThroughTheUploadsPauses) {
   server->Put("doc", "old");
@@ -251,6 +308,7 @@ TEST_P(AsideOutage, ADeleteOrRenameThatHasFailedIsNotMadeLater) {
   for (const auto& [name, content] : files) server->Put(name, content);
   Mount();
   Sh("cat *");
+  ShortenPatience();
   BeginOutage();
   EXPECT_NE(Unlink("deleted"), 0);
   EXPECT_NE(Rename("moved", "elsewhere"), 0);
@@ -383,6 +441,18 @@ TEST_P(QueuedOutage, AnEditorsBackupGoesOnceTheNewDocumentIsThere) {
   server->Heal();
   ExpectAllSent({{"doc", "new"}});
   EXPECT_THAT(drive.events().ResultsOf(Event::kError, "doc~"), IsEmpty());
+}
+
+// For a minute. Then they are told as refused.
+TEST_P(QueuedOutage, ABusyServerIsGivenTime) {
+  for (const char* name : {"deleted", "moved"}) server->Put(name, "x");
+  Mount();
+  Names(drive.path());
+  ShortenPatience();
+  for (const Op op : {Op::kDelete, Op::kMove}) server->Fail(op, AERROR::RETRY, 6);
+  Sh("rm deleted; mv moved new");
+  ExpectEverywhere({{"new", "x"}});
+  EXPECT_EQ(drive.events().Failures(), "");
 }
 
 TEST_P(QueuedOutage, AnUnmountTellsOfThemAndDoesNotWait) {
