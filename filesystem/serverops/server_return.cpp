@@ -56,7 +56,7 @@ class ServerReturn::Question final : public IAsyncObj {
   explicit Question(const IProtocol_V2* server) : server_(server) {}
 
   void Process(void*) override {
-    ServerReturn::Instance().Ask(server_);
+    ServerReturn::Instance().AskWaiters(server_);
     delete this;
   }
   void Canceled(void*) override {
@@ -177,7 +177,7 @@ void ServerReturn::AskAtLast(const IProtocol_V2& server, milliseconds limit) {
   line->second.is_asked = true;
   lock.unlock();
   const auto ask = [this, &server] {
-    Ask(&server);
+    AskWaiters(&server);
     return AERROR::SUCCESS;
   };
   RunInterruptibly(ask, std::chrono::ceil<milliseconds>(end - Clock::now()));
@@ -216,7 +216,7 @@ void ServerReturn::Watch() {
 }
 
 // About each in turn: one file may make the server hang, and its neighbours may not.
-void ServerReturn::Ask(const IProtocol_V2* server) {
+void ServerReturn::AskWaiters(const IProtocol_V2* server) {
   std::unique_lock lock(mutex_);
   for (;;) {
     const auto line = lines_.find(server);

@@ -99,7 +99,7 @@ class ServerReturn {
                      const Patience& patience);
   void Hurry(const IProtocol_V2& server, std::chrono::seconds pause);
   void Watch();
-  void Ask(const IProtocol_V2* server);
+  void AskWaiters(const IProtocol_V2* server);
   void Release(const IProtocol_V2* server);
 
   std::mutex mutex_;

@@ -131,8 +131,8 @@ TEST_P(Outage, AShortOneBreaksNoProgram) {
     server->Fail(Op::kAny, AERROR::TIMEDOUT, 6);
     Sh(command);
     server->Heal();
+    ASSERT_TRUE(drive.Settle());
   }
-  ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->Content(), (Tree{{"made/", ""},
                                      {"moved2", "old"},
                                      {"read", "old"},

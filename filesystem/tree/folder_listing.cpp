@@ -248,9 +248,9 @@ void FolderListing::SetHiddenTwins(std::vector<std::string> names) {
 // A folder that has gone is no failure to a background listing: its parent's will tell.
 bool FolderListing::IsFailureWorthTelling(AERROR result) {
   std::lock_guard lock(lock_);
-  if (job_->obsolete) return false;
-  if (job_->awaited) return !MayBeOutage(result);  // Who waits for it tells of that at last.
-  return job_->reason != Reason::kAhead && !IsNotFound(result);
+  // Of an outage only who can't wait for its end tells.
+  return !job_->obsolete && !MayBeOutage(result) &&
+         (job_->awaited || (job_->reason != Reason::kAhead && !IsNotFound(result)));
 }
 
 void FolderListing::BeginUpload() {

@@ -62,10 +62,6 @@ bool NodeMove::MayReplaceOnServer() const {
           !chain.IsPendingDelete(mount_point_, target));
 }
 
-bool NodeMove::IsSave() const {
-  return replaced_ ? server_.rename_replaces : folder_->listing().WasVacated(name_);
-}
-
 AERROR NodeMove::RenameFile() {
   UploadRow row(node_);
   bool upload_due = false;

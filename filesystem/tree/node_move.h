@@ -118,8 +118,6 @@ class NodeMove {
   bool ReplacesServerItem() const;
   // Else what the server has there is somebody else's, and is to stay.
   bool MayReplaceOnServer() const;
-  // Its failure would leave the document without a version under its name.
-  bool IsSave() const;
   const char* Operation() const { return ChangesFolder() ? "MoveFile" : "RenameFile"; }
 
   const std::shared_ptr<File> node_;
