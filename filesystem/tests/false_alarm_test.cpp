@@ -133,6 +133,25 @@ TEST_P(ShortOutage, FailsNoSaveByRename) {
   ExpectEverywhere({{"doc", "mine"}});
 }
 
+using BusyDrive = UploadTest;
+INSTANTIATE_FOR_KINDS(BusyDrive, kRealIds);
+
+// As a file manager does, which was started long before.
+TEST_P(BusyDrive, LetsAProgramDeleteWhatItHasJustListed) {
+  server->Put("doc", "old");
+  server->MakeFolder("docs");
+  Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=1000"});
+  Sh("cat doc; ls docs");
+  const auto upload = WriteAndHold("large", Document(1));
+  std::thread save([&] { EXPECT_EQ(Rename("large", "doc"), 0); });
+  std::this_thread::sleep_for(4s);  // That is no outage.
+  server->Put("docs/theirs", "theirs");
+  EXPECT_TRUE(Eventually([&] { return Names(drive / "docs").size() == 1; }));
+  EXPECT_EQ(Unlink("docs/theirs"), 0);
+  upload->Open();
+  save.join();
+}
+
 class OwnTime : public UploadTest {
  protected:
   // Until the gate is opened.
