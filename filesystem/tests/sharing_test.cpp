@@ -351,13 +351,16 @@ TEST_P(RenamedFile, IsFoundWhenItsMoveWasSentTwice) {
 // As on nginx, where no listing can tell of it.
 TEST_P(RenamedFile, ReplacesAnUnlistedDotFile) {
   server->ServeDotNamesLikeNginx();
-  for (const char* name : {".sent", ".unsent"}) server->Put(name, "old");
+  for (const char* name : {".sent", ".running"}) server->Put(name, "old");
   server->Put("a", "new");
   Mount();
   EXPECT_EQ(Rename("a", ".sent"), 0);
-  Sh("printf new > b; mv b .unsent");
+  const auto gate = WriteAndHold("b", "new");
+  auto renamed = std::async(std::launch::async, [&] { return Rename("b", ".running"); });
+  gate->Open();
+  EXPECT_EQ(renamed.get(), 0);
   ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->Content(), (Tree{{".sent", "new"}, {".unsent", "new"}}));
+  EXPECT_EQ(server->Content(), (Tree{{".running", "new"}, {".sent", "new"}}));
 }
 
 TEST_P(RenamedFile, SparesADotFileMadeSinceTheLookThatFoundNone) {
