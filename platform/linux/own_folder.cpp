@@ -52,7 +52,10 @@ UniqueFd OpenBelow(const std::string& root, const std::string& below) {
     if (way.empty()) return folder;
     const std::string name = way.substr(0, way.find('/'));
     way.erase(0, name.size());
-    UniqueFd next(openat(folder.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    constexpr int kItem = O_PATH | O_NOFOLLOW | O_CLOEXEC;
+    // What is mounted at its first use is mounted only for who asks for a folder.
+    UniqueFd next(openat(folder.get(), name.c_str(), kItem | O_DIRECTORY));
+    if (!next && errno == ENOTDIR) next.reset(openat(folder.get(), name.c_str(), kItem));
     struct stat status;
     if (!next || fstat(next.get(), &status) != 0) return {};
     if (!S_ISLNK(status.st_mode)) {

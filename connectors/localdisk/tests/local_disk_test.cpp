@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <sys/fsuid.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
@@ -15,6 +16,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::Not;
 using Item = test::Connection::Item;
 
@@ -133,6 +135,16 @@ TEST_F(LocalDisk, OddEntriesHangNothing) {
   std::string data;
   EXPECT_NE(c_.Read(c_.Child(root_, "pipe"), 0, 1, &data), AERROR::SUCCESS);
   EXPECT_NE(Overwrite("pipe", "x"), AERROR::SUCCESS);
+}
+
+// As network folders often are. Shown as empty, it would empty its backup.
+TEST_F(LocalDisk, AFolderThatIsMountedAtItsFirstUseIsNotEmpty) {
+  const std::string disk = c_.MakeFolder(root_, "disk").id;
+  if (mount("none", disk.c_str(), "debugfs", 0, nullptr) != 0) GTEST_SKIP() << "no such disk";
+  const ScopeExit unmount([&] { umount2(disk.c_str(), MNT_DETACH); });
+  const Item folder = c_.Child(c_.Child(root_, "disk"), "tracing");
+  ASSERT_EQ(umount(folder.id.c_str()), 0);  // As after a while without use.
+  EXPECT_THAT(c_.Names(folder), Not(IsEmpty()));
 }
 
 TEST_F(LocalDisk, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
