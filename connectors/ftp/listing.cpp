@@ -18,6 +18,12 @@ bool Refused(const Reply& reply) {
          (reply.code == CURLE_REMOTE_ACCESS_DENIED || reply.code == CURLE_FTP_COULDNT_RETR_FILE);
 }
 
+// Of a folder that is there. What is refused for good needs no waiting for the server.
+AERROR ListingFailure(const Reply& listed) {
+  if (listed.code == Reply::kIncomplete) return AERROR::FILE_READ_FAILED;
+  return Failure(listed, Refused(listed) ? AERROR::ACCESS_DENIED : AERROR::FAILED);
+}
+
 }  // namespace
 
 AERROR FTP::GetFileList(const char* id, IFileList* sink, char** msg) {
@@ -32,7 +38,7 @@ AERROR FTP::GetFileList(const char* id, IFileList* sink, char** msg) {
     folder.attr = kAttrFolder;
     const bool is_gone =
         Refused(listed) && GetFileInfo(id, &folder, nullptr) == AERROR::FILE_NOT_FOUND;
-    return is_gone ? AERROR::FILE_NOT_FOUND : Failure(listed, AERROR::FAILED);
+    return is_gone ? AERROR::FILE_NOT_FOUND : ListingFailure(listed);
   }
   for (const ListedItem& item : items) {
     if (!IsPlainName(item.name)) continue;
@@ -241,7 +247,7 @@ AERROR FTP::GetFileInfoUsingGetFileList(const std::string& id, _FS_FILE_V2& reco
     _FS_FILE_V2 ignored;
     const bool gone = Refused(listed) && !IsRootId(parent) &&
                       GetFileInfoUsingGetFileList(parent, ignored) == AERROR::FILE_NOT_FOUND;
-    return gone ? AERROR::FILE_NOT_FOUND : Failure(listed, AERROR::FAILED);
+    return gone ? AERROR::FILE_NOT_FOUND : ListingFailure(listed);
   }
   if (const auto found = std::ranges::find(items, name, &ListedItem::name); found != items.end()) {
     return Describe(*found, record) ? AERROR::SUCCESS : AERROR::TIMEDOUT;

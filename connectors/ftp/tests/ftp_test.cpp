@@ -246,10 +246,12 @@ TEST_F(Ftp, AFolderThatMayNotBeOpenedIsNoEmptyOne) {
     // As the first that is asked for, and as the drive's own folder, too.
     for (const std::string drive : {"", "/entered"}) {
       ASSERT_EQ(Connect(Address(storage_->Url() + drive)), AERROR::SUCCESS);
-      EXPECT_EQ(list(drive.empty() ? "/entered" : "/") == AERROR::SUCCESS, tells_none) << drive;
+      EXPECT_EQ(list(drive.empty() ? "/entered" : "/"),
+                tells_none ? AERROR::SUCCESS : AERROR::ACCESS_DENIED)
+          << drive;
     }
     ASSERT_EQ(Connect(), AERROR::SUCCESS);
-    EXPECT_NE(list("/read"), AERROR::SUCCESS);
+    EXPECT_EQ(list("/read"), AERROR::ACCESS_DENIED);
     EXPECT_EQ(list("/empty"), AERROR::SUCCESS);
   }
 }
@@ -258,7 +260,7 @@ TEST_F(Ftp, AListingInAnUnknownFormatIsNoEmptyFolder) {
   const std::pair<const char*, AERROR> listings[] = {
       {"", AERROR::SUCCESS},
       {"total 0\r\n", AERROR::SUCCESS},
-      {"total 4\r\n-rw-r--r-- 1 o g 5 2026-01-05 12:30 f\r\n", AERROR::FAILED}};
+      {"total 4\r\n-rw-r--r-- 1 o g 5 2026-01-05 12:30 f\r\n", AERROR::FILE_READ_FAILED}};
   std::string listed;
   const fake::SocketServer listing([&](int socket) { fake::WriteAll(socket, listed); });
   const fake::SocketServer server([&](int socket) {
