@@ -66,9 +66,11 @@ bool IsOpenToItsMaker(const std::string& link, const platform::UniqueFd& folder,
   struct stat made, shared, status;
   if (lstat(link.c_str(), &made) != 0 || fstat(folder.get(), &shared) != 0) return false;
   if (fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
-  const std::vector<gid_t> groups = platform::GroupsOf(made.st_uid);
+  // Behind one's own link lies another's, and nobody knows whose.
+  const uid_t maker = geteuid() != 0 && IsAnothers(link) ? made.st_uid : -1;
+  const std::vector<gid_t> groups = platform::GroupsOf(maker);
   const auto he_may = [&](mode_t by_all, mode_t by_group) {
-    return status.st_uid == made.st_uid || (status.st_mode & by_all) ||
+    return status.st_uid == maker || (status.st_mode & by_all) ||
            ((status.st_mode & by_group) && std::ranges::count(groups, status.st_gid));
   };
   if (!he_may(S_IROTH, S_IRGRP)) return false;

@@ -26,7 +26,8 @@ AERROR CheckItem(const std::string& path);
 bool IsAnothers(const std::string& link);
 
 // Whether he who has made the link, in the open folder, can read the open file to which it leads:
-// then it tells him and those around nothing that he couldn't have copied there.
+// then it tells him and those around nothing that he couldn't have copied there. Where that isn't
+// known, and for root, whose drives others may read, the file must be open to all.
 bool IsOpenToItsMaker(const std::string& link, const platform::UniqueFd& folder,
                       const platform::UniqueFd& file);
 

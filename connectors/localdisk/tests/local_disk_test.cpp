@@ -175,25 +175,27 @@ TEST_F(LocalDisk, AnotherUsersLinkIsNoWayToOnesOwnFiles) {
 }
 
 TEST_F(LocalDisk, AnotherUsersLinkLeadsOnlyToAFileThatHeCanRead) {
+  constexpr uid_t kAlice = 4711;
   const test::TempDir own;
-  Item file = c_.Put(root_, "link", "public");
   const std::string link = dir_ / "link";
   const struct {
     std::string target;
     mode_t folder, file;
     uid_t owner;
     gid_t group;
-    bool is_open;
-  } cases[] = {{own / "f", 0755, 0644, 0, 0, true},
-               {own / "f", 0755, 0600, 0, kNobody, false},
-               {own / "f", 0700, 0644, 0, kNobody, false},
-               {own / "f", 0755, 0600, kNobody, 0, true},
-               {dir_ / "beside", 0700, 0644, 0, 0, true},
-               {dir_ / "beside", 0700, 0640, 0, 0, false},
-               {dir_ / "beside", 0700, 0640, 0, kNobody, true}};
-  for (const auto& [target, folder_mode, file_mode, owner, group, is_open] : cases) {
-    SCOPED_TRACE(testing::Message()
-                 << target << std::oct << ' ' << folder_mode << ' ' << file_mode);
+    bool is_open, is_open_by_root;
+  } cases[] = {{own / "f", 0755, 0644, kAlice, 0, true, true},
+               {own / "f", 0755, 0600, kAlice, kNobody, false, false},
+               {own / "f", 0700, 0644, kAlice, kNobody, false, false},
+               {own / "f", 0755, 0640, kNobody, 0, true, false},
+               {dir_ / "beside", 0700, 0644, kAlice, 0, true, true},
+               {dir_ / "beside", 0700, 0640, kAlice, 0, false, false},
+               {dir_ / "beside", 0700, 0640, kAlice, kNobody, true, false}};
+  ASSERT_EQ(chmod(dir_.path().c_str(), 0755), 0);
+  ASSERT_EQ(chown(own.path().c_str(), kAlice, 0), 0);
+  std::filesystem::create_symlink("link", dir_ / "own link to it");
+  for (const auto& [target, folder_mode, file_mode, owner, group, is_open, is_open_by_root] :
+       cases) {
     test::WriteFile(target, "secret");
     ASSERT_EQ(chown(target.c_str(), owner, group), 0);
     ASSERT_EQ(chmod(target.c_str(), file_mode), 0);
@@ -201,10 +203,21 @@ TEST_F(LocalDisk, AnotherUsersLinkLeadsOnlyToAFileThatHeCanRead) {
     std::filesystem::remove(link);
     std::filesystem::create_symlink(target, link);
     ASSERT_EQ(lchown(link.c_str(), kNobody, kNobody), 0);
-    std::string data;
-    EXPECT_EQ(c_.Read(file, 0, 6, &data), is_open ? AERROR::SUCCESS : AERROR::ACCESS_DENIED);
-    EXPECT_EQ(data, is_open ? "secret" : "");
-    EXPECT_EQ(c_.Child(root_, "link").size, is_open ? 6 : static_cast<long long>(target.size()));
+    const auto expect = [&](const char* name, bool opens) {
+      SCOPED_TRACE(testing::Message() << geteuid() << ' ' << name << " to " << target << std::oct
+                                      << ' ' << folder_mode << ' ' << file_mode);
+      const Item item = c_.Child(root_, name);
+      std::string data;
+      EXPECT_EQ(c_.Read(item, 0, 6, &data), opens ? AERROR::SUCCESS : AERROR::ACCESS_DENIED);
+      EXPECT_EQ(data, opens ? "secret" : "");
+      const auto length = std::filesystem::read_symlink(dir_ / name).native().size();
+      EXPECT_EQ(item.size, opens ? 6 : static_cast<long long>(length));
+    };
+    expect("link", is_open_by_root);
+    expect("own link to it", is_open_by_root);
+    ASSERT_EQ(seteuid(kAlice), 0);
+    const ScopeExit as_root([] { EXPECT_EQ(seteuid(0), 0); });
+    expect("link", is_open);
   }
 }
 
