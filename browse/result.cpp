@@ -22,6 +22,7 @@ tsbr_code MapAError(AERROR result) {
     case NO_PRIVILEGE:
     case FS_NEED_AUTHORIZE:
     case AUTH_FAILED:
+    case AUTH_RETRY:
     case AUTH_INVALID_APP:
     case AUTH_KEY_NOT_FOUND:
     case AUTH_WAIT:

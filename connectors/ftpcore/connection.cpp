@@ -18,8 +18,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Some servers that have room for no further session say that with the code for a wrong password.
-Refusal ReadRefusal(const Reply& reply) {
+// Some FTP servers that have room for no further session say that with the code for a wrong
+// password.
+SignInRefusal ReadFtpRefusal(const Reply& reply) {
   constexpr long kWrongLogin = 430, kNotLoggedIn = 530;
   const std::string words = AsciiLower(reply.words);
   const auto tells = [&](const auto& reasons) {
@@ -27,14 +28,14 @@ Refusal ReadRefusal(const Reply& reply) {
         reasons, [&](const char* reason) { return words.find(reason) != words.npos; });
   };
   const bool has_greeted = reply.code != CURLE_WEIRD_SERVER_REPLY;
-  if (reply.status / 100 == 4 && reply.status != kWrongLogin) return Refusal::kNoRoom;
-  if (reply.status == kNotLoggedIn && !has_greeted) return Refusal::kNoRoom;
+  if (reply.status / 100 == 4 && reply.status != kWrongLogin) return SignInRefusal::kNoRoom;
+  if (reply.status == kNotLoggedIn && !has_greeted) return SignInRefusal::kNoRoom;
   if (reply.status == kNotLoggedIn &&
       tells(std::array{"maximum", "too many", "limit", "session", "concurrent", "connection"}))
-    return Refusal::kNoRoom;
-  if (reply.code != CURLE_LOGIN_DENIED) return Refusal::kNone;
+    return SignInRefusal::kNoRoom;
+  if (reply.code != CURLE_LOGIN_DENIED) return SignInRefusal::kNone;
   const bool is_wrong = tells(std::array{"incorrect", "authentication", "password", "invalid"});
-  return is_wrong ? Refusal::kWrongPassword : Refusal::kUnclear;
+  return is_wrong ? SignInRefusal::kWrongPassword : SignInRefusal::kUnclear;
 }
 
 AERROR SignInResult(CURLcode code, Settings::Type type) {
@@ -126,6 +127,12 @@ Reply connection::connect(const std::shared_ptr<_FS_HANDLE>& handle) {
   return reply;
 }
 
+SignInRefusal connection::ReadRefusal(const Reply& reply) {
+  if (settings_.type == Settings::Type::kFtp) return ReadFtpRefusal(reply);
+  const bool is_refusal = reply.code == CURLE_LOGIN_DENIED && !HasBrokenInSignIn(reply);
+  return is_refusal ? SignInRefusal::kWrongPassword : SignInRefusal::kNone;
+}
+
 // To libcurl a line that breaks while SSH signs in is a refusal.
 bool connection::HasBrokenInSignIn(const Reply& reply) {
   return settings_.type == Settings::Type::kSftp && reply.code == CURLE_LOGIN_DENIED &&
@@ -133,7 +140,7 @@ bool connection::HasBrokenInSignIn(const Reply& reply) {
 }
 
 void connection::NoteFailedSignIn(Reply& reply) {
-  const bool is_no_refusal = refusal_ == Refusal::kNoRoom || HasBrokenInSignIn(reply);
+  const bool is_no_refusal = refusal_ == SignInRefusal::kNoRoom || HasBrokenInSignIn(reply);
   reply.sign_in = is_no_refusal ? AERROR::FAILED : SignInResult(reply.code, settings_.type);
   // libcurl calls a server that has no room a time-out; the server's own words say more.
   if (reply.status < kFirstRefusal) reply.words = MaskUrl(error_);
@@ -249,7 +256,7 @@ void connection::EnterAnew(const std::string& path) {
 
 Reply connection::exec(const Request& request) {
   request_begun_ = signed_in_anew_ = close_failed_ = false;
-  refusal_ = Refusal::kNone;
+  refusal_ = SignInRefusal::kNone;
   // An upload empties the server's file before it asks for the first byte.
   if (request.handle && !request.handle->IsOpened()) return {.code = CURLE_ABORTED_BY_CALLBACK};
   const bool stores = settings_.type == Settings::Type::kSftp && request.upload;
@@ -279,8 +286,7 @@ Reply connection::exec(const Request& request) {
   const bool ended = reply.code == CURLE_RECV_ERROR || reply.code == CURLE_SEND_ERROR;
   went_astray_ = !reply.ok() && exchange.received() == 0 && (ended || exchange.HasLeftCutLine());
   if (settings_.type == Settings::Type::kSftp && !reply.ok()) reply.words = error_;
-  if (settings_.type == Settings::Type::kFtp && !reply.ok() && !request_begun_)
-    refusal_ = ReadRefusal(reply);
+  if (!reply.ok() && !request_begun_) refusal_ = ReadRefusal(reply);
   if (!reply.ok() && !request_begun_) NoteFailedSignIn(reply);
   out_of_tickets_ = needs_tickets_ && request.upload;
   if (pipelined && request.length > 0 && reply.ok()) LearnReadWindow(exchange.received());

@@ -5,8 +5,8 @@
 
 #include "common/aerror.h"
 #include "common/http/curl_logger.h"
+#include "connectors/common/password_trust.h"
 #include "connectors/ftpcore/known_hosts.h"
-#include "connectors/ftpcore/password_trust.h"
 #include "connectors/ftpcore/read_window.h"
 #include "connectors/ftpcore/request.h"
 #include "connectors/ftpcore/settings.h"
@@ -30,9 +30,9 @@ class connection {
 
   Reply exec(const Request& request);
 
-  // Why an FTP server refused the last sign-in. Nothing of the request for which that was needed
+  // Why the server refused the last sign-in. Nothing of the request for which that was needed
   // has been sent. Many a server that has sessions enough answers as to a wrong password.
-  Refusal refusal() const { return refusal_; }
+  SignInRefusal refusal() const { return refusal_; }
 
   // Whether the last request had to sign in, and has.
   bool HasSignedInAnew() const { return signed_in_anew_; }
@@ -67,6 +67,7 @@ class connection {
     curl_easy_setopt(handle_.GetCURL(), option, value);
   }
   Reply SignIn(const std::shared_ptr<_FS_HANDLE>& handle);
+  SignInRefusal ReadRefusal(const Reply& reply);
   bool HasBrokenInSignIn(const Reply& reply);
   void NoteFailedSignIn(Reply& reply);
   void LogFailedSignIn(const Reply& reply) const;
@@ -89,7 +90,7 @@ class connection {
   bool needs_tickets_ = false;  // FTP over TLS 1.3: see SetFtpOptions
   bool out_of_tickets_ = false;
   bool request_begun_ = false;
-  Refusal refusal_ = Refusal::kNone;
+  SignInRefusal refusal_ = SignInRefusal::kNone;
   bool signed_in_anew_ = false;
   bool lost_line_ = false;
   bool went_astray_ = false;

@@ -14,7 +14,8 @@ using namespace std::chrono_literals;
 
 // Without a usable setting. With fewer, an upload and a download keep everything else waiting.
 constexpr int kFallbackSessions = 3;
-constexpr std::chrono::seconds kServerLimitKept = 30s, kUnclearLimitKept = 10min;
+constexpr std::chrono::seconds kServerLimitKept = 30s;
+constexpr std::chrono::seconds kFirstUnclearLimitKept = 1min, kUnclearLimitKept = 10min;
 constexpr auto kHangUpNoticedWithin = 3s;
 
 // An FTP server that is out of ports for data connections mostly has one a moment later, and a
@@ -77,7 +78,7 @@ Reply pool::Run(const Request& request) {
       reply = too_late ? Reply{.code = Reply::kTooLate} : ExecWithPatience(*session, request);
     if (request.only_soon && !request.upload) NoteChange(reply.code == Reply::kTooLate);
     if (signed_in && session->HasSignedInAnew()) NoteSignIn(*session);
-    if (session->refusal() != Refusal::kNone) {
+    if (session->refusal() != SignInRefusal::kNone) {
       reply.code = Reply::kNoSession;
       if (ExpectRoom(session->refusal(), reply.words, signed_in)) {
         waits_since = begun;  // From here on it is others that are waited for.
@@ -105,8 +106,8 @@ int pool::CountSignedInIdle() const {
   return std::ranges::count_if(idle_, [](const auto& idle) { return idle->IsSignedIn(); });
 }
 
-bool pool::ExpectRoom(Refusal refusal, const std::string& words, bool had_place) {
-  const bool says_why = refusal == Refusal::kNoRoom;
+bool pool::ExpectRoom(SignInRefusal refusal, const std::string& words, bool had_place) {
+  const bool says_why = refusal == SignInRefusal::kNoRoom;
   const auto now = Clock::now();
   std::unique_lock lock(mutex_);
   const int others = in_use_ - 1 + CountSignedInIdle();
@@ -114,7 +115,9 @@ bool pool::ExpectRoom(Refusal refusal, const std::string& words, bool had_place)
   refusal_words_ = words;
   if (others > 0) {
     admitted_ = others;
-    probe_again_ = now + (says_why ? kServerLimitKept : kUnclearLimitKept);
+    const bool is_first = !std::exchange(limit_is_known_, true);
+    const auto unclear = is_first ? kFirstUnclearLimitKept : kUnclearLimitKept;
+    probe_again_ = now + (says_why ? kServerLimitKept : unclear);
   }
   if (others > 0 || !says_why) return true;
   if (now >= hang_up_noticed_by_) return false;
@@ -127,6 +130,7 @@ void pool::NoteSignIn(const connection& session) {
   const std::lock_guard lock(mutex_);
   if (session.password() != settings_.password) return;
   trust_.NoteSuccess();
+  limit_is_known_ = false;
   freed_.notify_all();
 }
 
@@ -181,14 +185,16 @@ Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& reques
     const bool must_sign_in = CountSignedInIdle() == 0;
     if (must_sign_in && trust_.IsLost()) return {.sign_in = AERROR::ACCESS_DENIED};
     const int kept = request.MovesFile() && now < place_kept_until_ ? 1 : 0;
-    const bool is_full = in_use_ + kept >= (now < probe_again_ ? admitted_ : max_sessions_);
+    // Then one asks for all: too many refusals at once lock an account.
+    const int to_probe = limit_is_known_ ? std::min(admitted_ + 1, max_sessions_) : max_sessions_;
+    const bool is_full = in_use_ + kept >= (now < probe_again_ ? admitted_ : to_probe);
     const bool is_early = must_sign_in && now < trust_.next_try();
     if (!is_full && !is_early) {
       if (must_sign_in) trust_.NoteBegin(now);
       return {.code = CURLE_OK};
     }
     if (is_early && in_use_ == 0 && trust_.next_try() - now > kWorthWaiting)
-      return {.sign_in = AERROR::FAILED, .words = refusal_words_};
+      return {.sign_in = AERROR::AUTH_RETRY, .words = refusal_words_};
     auto wake = Clock::time_point::max();
     for (const auto moment : {probe_again_, trust_.next_try(), place_kept_until_})
       if (moment > now) wake = std::min(wake, moment);
@@ -226,7 +232,7 @@ void pool::Deliver(Newcomer& newcomer, const Reply& result) {
   if (newcomer.awaited) return;
   lock.unlock();
   // Only to note how many the server takes.
-  if (const auto refusal = newcomer.session->refusal(); refusal != Refusal::kNone)
+  if (const auto refusal = newcomer.session->refusal(); refusal != SignInRefusal::kNone)
     ExpectRoom(refusal, result.words, false);
   push_con(std::move(newcomer.session), result.ok());
 }

@@ -10,8 +10,8 @@
 #include <optional>
 #include <vector>
 
+#include "connectors/common/password_trust.h"
 #include "connectors/ftpcore/connection.h"
-#include "connectors/ftpcore/password_trust.h"
 
 namespace _FTP {
 
@@ -72,7 +72,7 @@ class pool {
   Reply AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& request);
   int CountSignedInIdle() const;
   // For the holder of a place whose sign-in was refused: whether another try is worth it.
-  bool ExpectRoom(Refusal refusal, const std::string& words, bool had_place);
+  bool ExpectRoom(SignInRefusal refusal, const std::string& words, bool had_place);
   void NoteSignIn(const connection& session);
   void NoteHangUp();
   // Of a delete or rename. Who has looked again, as it came too late, must not come too late again.
@@ -93,6 +93,7 @@ class pool {
   int in_use_ = 0;
   int admitted_ = 0;  // how many sessions the server took; heeded until `probe_again_`
   Clock::time_point probe_again_;
+  bool limit_is_known_ = false;         // One session more has been refused, and none taken since.
   Clock::time_point place_kept_until_;  // files that go up or down leave one place free
   PasswordTrust trust_;
   std::string refusal_words_;

@@ -39,9 +39,9 @@ bool SaysNoRight(const Reply& reply) {
 }
 
 AERROR Failure(const Reply& reply, AERROR refusal) {
-  constexpr std::array kForTheUser = {AERROR::AUTH_FAILED, AERROR::CERT_INVALID,
-                                      AERROR::CERT_NEED_CONFIRM};
-  if (std::ranges::count(kForTheUser, reply.sign_in)) return reply.sign_in;
+  constexpr std::array kTold = {AERROR::AUTH_FAILED, AERROR::AUTH_RETRY, AERROR::CERT_INVALID,
+                                AERROR::CERT_NEED_CONFIRM};
+  if (std::ranges::count(kTold, reply.sign_in)) return reply.sign_in;
   if (reply.code == Reply::kTooLate) return AERROR::RETRY;
   // Pure-FTPd says that with a code for trouble which passes.
   const bool is_answer = reply.sign_in == AERROR::SUCCESS && reply.status >= kFirstRefusal;

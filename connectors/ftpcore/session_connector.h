@@ -80,7 +80,8 @@ bool SaysNoRight(const Reply& reply);
 
 // The result of a request that failed: `refusal` where the server won't. Without its last word
 // TIMEDOUT has the host look, and try again. That doesn't help where the sign-in is refused
-// (AUTH_FAILED), or another server answers (CERT_INVALID, CERT_NEED_CONFIRM).
+// (AUTH_FAILED, or AUTH_RETRY for now), or another server answers (CERT_INVALID,
+// CERT_NEED_CONFIRM).
 AERROR Failure(const Reply& reply, AERROR refusal);
 
 // The same for an upload. The message tells what the server said, or why there was no session.

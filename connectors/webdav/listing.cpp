@@ -54,6 +54,7 @@ _CURLRTN WebDAV::Propfind(CURLImpl& curl, const std::string& id, bool folder, De
     return curl.PerformPost(GetProps(properties));
   });
   *answer = parser.Finish();
+  NoteTaken(result);
   return result;
 }
 

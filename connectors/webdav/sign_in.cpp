@@ -61,6 +61,7 @@ AERROR WebDAV::Connect(IProtocolAuth*, const char* sign_in_json) {
 void WebDAV::ReadSignIn(const char* sign_in_json) {
   std::lock_guard lock(mutex_);
   ++settings_.sign_in;
+  trust_ = {};
   const bool whole =
       ForEachFormValue(sign_in_json, [&](const std::string& name, JsonObject& entry) {
         const std::string value = TextValue(entry);
@@ -136,6 +137,24 @@ bool WebDAV::IsOfEarlierSignIn(const _CURLRTN& refusal) const {
   return reinterpret_cast<intptr_t>(sign_in) != settings_.sign_in;
 }
 
+void WebDAV::NoteTaken(const _CURLRTN& answer) {
+  if (!answer.Succeeded() || IsOfEarlierSignIn(answer)) return;
+  const std::lock_guard lock(mutex_);
+  trust_.NoteSuccess();
+}
+
+// While the password is in doubt nothing goes out but its next trial, when that is due.
+AERROR WebDAV::BeforeAttempt() {
+  std::unique_lock lock(mutex_);
+  if (!trust_.IsInDoubt() || trying_thread_ == std::this_thread::get_id()) return AERROR::SUCCESS;
+  if (!sign_in_trial_.valid() && std::chrono::steady_clock::now() < trust_.next_try())
+    return AERROR::AUTH_RETRY;
+  lock.unlock();
+  const AERROR result = TrySignIn();
+  const bool may_go_on = result == AERROR::ACCESS_DENIED || result == AERROR::RETRY;
+  return may_go_on ? AERROR::SUCCESS : result;
+}
+
 AERROR WebDAV::CheckSignIn(const _CURLRTN& refusal) {
   if (IsOfEarlierSignIn(refusal)) return AERROR::RETRY;
   if (sign_in_refused()) return AERROR::AUTH_FAILED;
@@ -151,12 +170,22 @@ AERROR WebDAV::TrySignIn() {
   }
   std::promise<AERROR> outcome;
   sign_in_trial_ = outcome.get_future();
+  trying_thread_ = std::this_thread::get_id();
+  const PasswordTrust before = trust_;
+  const intptr_t sign_in = settings_.sign_in;
+  const auto now = std::chrono::steady_clock::now();
+  // The first refusal is that which has brought us here.
+  if (!trust_.IsInDoubt())
+    static_cast<void>(trust_.Survives(SignInRefusal::kWrongPassword, now, true, true));
+  trust_.NoteBegin(now);
   lock.unlock();
 
   const AERROR result = AskForRoot();
 
   lock.lock();
   sign_in_trial_ = {};
+  trying_thread_ = {};
+  if (result == AERROR::TIMEDOUT && sign_in == settings_.sign_in) trust_ = before;  // Untried.
   outcome.set_value(result);
   return result;
 }
@@ -168,7 +197,12 @@ AERROR WebDAV::AskForRoot() {
   };
   const auto refused = [&](_CURLRTN& answer) {
     if (HasMoved(answer)) return AERROR::FAILED;
-    return IsOfEarlierSignIn(answer) ? AERROR::RETRY : RefuseSignIn();
+    if (IsOfEarlierSignIn(answer)) return AERROR::RETRY;
+    std::unique_lock lock(mutex_);
+    const bool is_wrong = !trust_.Survives(SignInRefusal::kWrongPassword,
+                                           std::chrono::steady_clock::now(), true, true);
+    lock.unlock();
+    return is_wrong ? RefuseSignIn() : AERROR::AUTH_RETRY;
   };
   const AERROR result = Query<NoBackoff>(__func__, ask, {{http::k2xx, AERROR::ACCESS_DENIED}},
                                          {{http::kUnauthorized, refused}}, UnreachableServer());

@@ -26,7 +26,7 @@ void WebDAV::OnOption(const std::string& key, const std::string& value) {
   if (key == "user_agent") settings_.user_agent = value;
   if (key == "user") settings_.user = value;
   if (key == "password") settings_.password = value;
-  if (key == "user" || key == "password") ++settings_.sign_in;
+  if (key == "user" || key == "password") ++settings_.sign_in, trust_ = {};
 }
 
 void WebDAV::OnOptionField(const std::string& name, JsonObject& entry) {

@@ -9,8 +9,10 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <thread>
 
 #include "connectors/common/http_connector.h"
+#include "connectors/common/password_trust.h"
 #include "connectors/common/true_sizes.h"
 #include "connectors/webdav/address.h"
 #include "connectors/webdav/listed_tags.h"
@@ -94,6 +96,7 @@ class WebDAV : public HttpConnector {
 
   void OnOption(const std::string& key, const std::string& value) override;
   void OnOptionField(const std::string& name, JsonObject& entry) override;
+  AERROR BeforeAttempt() override;
   void PrepareRequest(CURLImpl& curl) override;
   void AddCommonHandlers(StatusHandlers& exact_handlers) override;
 
@@ -108,12 +111,13 @@ class WebDAV : public HttpConnector {
 
   void ReadSignIn(const char* sign_in_json);
   AERROR SignIn();
-  // What a 401 means: AUTH_FAILED, ACCESS_DENIED where only that item is kept from the user,
-  // TIMEDOUT, or RETRY when there is a new password since.
+  // What a 401 means: AUTH_FAILED, AUTH_RETRY, ACCESS_DENIED where only that item is kept from the
+  // user, TIMEDOUT, or RETRY when there is a new password since.
   AERROR CheckSignIn(const _CURLRTN& refusal);
   bool IsOfEarlierSignIn(const _CURLRTN& refusal) const;
-  AERROR TrySignIn();
+  AERROR TrySignIn();  // ACCESS_DENIED where the server takes it; else as above.
   AERROR AskForRoot();
+  void NoteTaken(const _CURLRTN& answer);
 
   enum class Depth { kItem = 0, kChildren = 1 };
   static constexpr char kItemProperties[] =
@@ -165,11 +169,13 @@ class WebDAV : public HttpConnector {
                   char** msg);
   _CURLRTN SendBare(CURLImpl& curl, const char* method, const std::string& id, bool folder);
 
-  mutable std::mutex mutex_;  // Guards the next four.
+  mutable std::mutex mutex_;  // Guards the next six.
   Settings settings_;
   std::chrono::steady_clock::time_point next_quota_request_;
   // Each try with an old password counts, so all who are refused share one.
   std::shared_future<AERROR> sign_in_trial_;
+  std::thread::id trying_thread_;  // That of the one who does.
+  PasswordTrust trust_;
   std::map<std::string, int> forbidden_uploads_;  // By id.
 
   TrueSizes true_sizes_;

@@ -57,8 +57,8 @@ bool MayBeOutage(AERROR result) {
 }
 
 bool IsNoWord(AERROR result) {
-  const bool is_for_user = result == AERROR::AUTH_FAILED || result == AERROR::CERT_INVALID ||
-                           result == AERROR::CERT_NEED_CONFIRM;
+  const bool is_for_user = result == AERROR::AUTH_FAILED || result == AERROR::AUTH_RETRY ||
+                           result == AERROR::CERT_INVALID || result == AERROR::CERT_NEED_CONFIRM;
   return MayBeOutage(result) || is_for_user || result == AERROR::SERVER_CONNECT_FAILED;
 }
 

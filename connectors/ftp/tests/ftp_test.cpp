@@ -548,7 +548,9 @@ TEST_F(Ftp, TheBoxForAnonymousCountsAndNotTheTypedName) {
 }
 
 // Servers lock out who keeps trying.
-TEST_F(Ftp, ASignInThatARunningDriveIsRefusedIsNotTriedAgain) {
+TEST_F(Ftp, ASignInThatARunningDriveIsRefusedIsSoonNotTriedAgain) {
+  setenv("TS_RETRY_SECOND_MS", "1", /*replace=*/1);
+  const ScopeExit restore([] { unsetenv("TS_RETRY_SECOND_MS"); });
   Serve();
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
   Item file = drive_->Put(root_, "f", RandomBytes(10 << 20));
@@ -558,7 +560,7 @@ TEST_F(Ftp, ASignInThatARunningDriveIsRefusedIsNotTriedAgain) {
   EXPECT_EQ(drive_->Read(file, 10, 10, &data), AERROR::SUCCESS);  // breaks the session off
   std::vector<Item> items;
   // With the first the server has let us in before, so it might only have had no room.
-  for (const auto& [typed, tries] : {std::pair{"", 2}, {"wrong", 1}}) {
+  for (const auto& [typed, tries] : {std::pair{"", 3}, {"wrong", 1}}) {
     SCOPED_TRACE(typed);
     if (*typed) (*drive_)->SetOpt("password", typed);
     const size_t signed_in = Count("PASS");

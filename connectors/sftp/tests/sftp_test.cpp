@@ -7,6 +7,7 @@
 #include "common/aside_name.h"
 #include "common/places.h"
 #include "common/rfc3339.h"
+#include "common/scope_exit.h"
 #include "common/text.h"
 #include "common/text_result.h"
 #include "connectors/sftp/tests/sftp_storage.h"
@@ -62,6 +63,8 @@ TEST_F(Sftp, SignsInByPasswordOrKey) {
 }
 
 TEST_F(Sftp, ARunningDriveTakesANewKey) {
+  setenv("TS_RETRY_SECOND_MS", "1", /*replace=*/1);
+  const ScopeExit restore([] { unsetenv("TS_RETRY_SECOND_MS"); });
   const std::string key = storage_.server().state() / "id";
   ASSERT_EQ(Connect({{"password", ""}, {"key_file", key}}), AERROR::SUCCESS);
   std::filesystem::remove(key + ".pub");
@@ -72,6 +75,21 @@ TEST_F(Sftp, ARunningDriveTakesANewKey) {
   EXPECT_EQ(drive_->List(root_, &items), AERROR::AUTH_FAILED);
   (*drive_)->SetOpt("key_file", (key + "_locked").c_str());
   EXPECT_EQ(drive_->List(root_, &items), AERROR::SUCCESS);
+}
+
+TEST_F(Sftp, APasswordThatHasWorkedIsTriedOnceMoreWhenTheAccountsWereAway) {
+  setenv("TS_RETRY_SECOND_MS", "50", /*replace=*/1);
+  const ScopeExit restore([] { unsetenv("TS_RETRY_SECOND_MS"); });
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  storage_.server().Restart();
+  const fs::path accounts = storage_.server().state() / "shadow";
+  const std::string kept = ReadFile(accounts);
+  WriteFile(accounts, "");
+  std::vector<Item> items;
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(drive_->List(root_, &items), AERROR::AUTH_RETRY);
+  EXPECT_EQ(split(storage_.server().Log(), "Failed password").size(), 1u + 2u);
+  WriteFile(accounts, kept);
+  EXPECT_TRUE(Eventually([&] { return drive_->List(root_, &items) == AERROR::SUCCESS; }));
 }
 
 TEST_F(Sftp, ALineThatBreaksDuringTheSignInIsNoWrongPassword) {

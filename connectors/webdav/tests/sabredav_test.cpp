@@ -44,13 +44,27 @@ TEST_F(SabreDav, AChangedPasswordLocksNobodyOut) {
       return c->GetFileInfo(item.id.c_str(), &item, nullptr);
     }));
   }
-  for (auto& look : looks) EXPECT_EQ(look.get(), AERROR::AUTH_FAILED);
+  for (auto& look : looks)
+    EXPECT_THAT(look.get(), testing::AnyOf(AERROR::AUTH_RETRY, AERROR::AUTH_FAILED));
   std::vector<Connection::Item> items;
+  EXPECT_TRUE(Eventually([&] { return c.List(c.Root(), &items) == AERROR::AUTH_FAILED; }));
   for (int times = 0; times < 10; ++times) {
     EXPECT_EQ(c.List(c.Root(), &items), AERROR::AUTH_FAILED);
     c->GetQuota(nullptr, nullptr);
   }
   EXPECT_EQ(Connection(Drive("new")).Connect(), AERROR::SUCCESS);
+}
+
+TEST_F(SabreDav, APasswordThatHasWorkedIsTriedOnceMoreWhenTheAccountsWereAway) {
+  setenv("TS_RETRY_SECOND_MS", "50", true);
+  Connection c(Drive());
+  ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
+  std::vector<Connection::Item> items;
+  WriteFile(server_.state() / "password", "none");
+  for (int times = 0; times < 15; ++times)
+    EXPECT_EQ(c.List(c.Root(), &items), AERROR::AUTH_RETRY) << "and hardly any of them is sent";
+  WriteFile(server_.state() / "password", kServerPassword);
+  EXPECT_TRUE(Eventually([&] { return c.List(c.Root(), &items) == AERROR::SUCCESS; }));
 }
 
 TEST_F(SabreDav, AnUploadDuringWhichThePasswordChangesGoesUpWithTheNewOne) {

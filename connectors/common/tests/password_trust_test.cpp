@@ -1,21 +1,22 @@
-#include "connectors/ftpcore/password_trust.h"
+#include "connectors/common/password_trust.h"
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <tuple>
 
-namespace _FTP {
 namespace {
 
 using namespace std::chrono_literals;
 
 // Asked for all the time, as by programs that try again at once.
 TEST(PasswordTrust, IsLostAfterFewTriesAndOnlyWhenNobodyIsSignedIn) {
+  unsetenv("TS_RETRY_SECOND_MS");  // Other tests of this program set it.
   const auto start = std::chrono::steady_clock::now();
-  for (const auto& [refusal, is_last, most_tries] : {std::tuple{Refusal::kUnclear, true, 4},
-                                                     {Refusal::kUnclear, false, 4},
-                                                     {Refusal::kWrongPassword, true, 2},
-                                                     {Refusal::kWrongPassword, false, 4}}) {
+  for (const auto& [refusal, is_last, most_tries] : {std::tuple{SignInRefusal::kUnclear, true, 4},
+                                                     {SignInRefusal::kUnclear, false, 4},
+                                                     {SignInRefusal::kWrongPassword, true, 3},
+                                                     {SignInRefusal::kWrongPassword, false, 4}}) {
     PasswordTrust trust;
     trust.NoteSuccess();
     int tries = 0;
@@ -29,7 +30,7 @@ TEST(PasswordTrust, IsLostAfterFewTriesAndOnlyWhenNobodyIsSignedIn) {
     EXPECT_EQ(trust.IsLost(), is_last);
     EXPECT_EQ(tries, most_tries);
     // So long a server may count sessions that an outage has ended.
-    EXPECT_EQ(now > start + 5min, refusal == Refusal::kUnclear || !is_last);
+    EXPECT_EQ(now > start + 5min, refusal == SignInRefusal::kUnclear || !is_last);
     trust.NoteSuccess();
     EXPECT_FALSE(trust.IsLost());
   }
@@ -37,8 +38,7 @@ TEST(PasswordTrust, IsLostAfterFewTriesAndOnlyWhenNobodyIsSignedIn) {
 
 TEST(PasswordTrust, APasswordThatHasNeverBeenTakenHasNone) {
   PasswordTrust trust;
-  EXPECT_FALSE(trust.Survives(Refusal::kUnclear, {}, false, false));
+  EXPECT_FALSE(trust.Survives(SignInRefusal::kUnclear, {}, false, false));
 }
 
 }  // namespace
-}  // namespace _FTP

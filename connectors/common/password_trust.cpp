@@ -1,0 +1,35 @@
+#include "connectors/common/password_trust.h"
+
+#include <algorithm>
+#include <array>
+
+#include "common/http/backoff.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int kMostTries = 3, kMostUnclearTries = 4;
+constexpr std::array<std::chrono::seconds, kMostUnclearTries> kPauses = {1s, 1min, 4min, 10min};
+
+}  // namespace
+
+void PasswordTrust::NoteSuccess() {
+  state_ = State::kTaken;
+  ForgetTries();
+}
+
+bool PasswordTrust::Survives(SignInRefusal refusal, Time now, bool had_place, bool is_last) {
+  if (refusal == SignInRefusal::kNoRoom) return true;
+  if (state_ != State::kTaken) return false;
+  // Else only one session more than the server allows was wanted.
+  if (!IsInDoubt() && (had_place || is_last)) NoteVainTry(now);
+  const int most_tries = refusal == SignInRefusal::kWrongPassword ? kMostTries : kMostUnclearTries;
+  if (is_last && vain_tries_ >= most_tries) state_ = State::kLost;
+  return !IsLost();
+}
+
+void PasswordTrust::NoteVainTry(Time now) {
+  next_try_ = now + RetryPause(kPauses[std::min<size_t>(vain_tries_, kPauses.size() - 1)]);
+  ++vain_tries_;
+}
