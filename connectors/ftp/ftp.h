@@ -79,6 +79,9 @@ class FTP : public SessionConnector {
   bool ResolveLink(const ListedItem& link, _FS_FILE_V2& record);
   // Whether the item is a folder on its own path. Some servers don't tell a link from its target.
   bool IsOnItsPath(const ListedItem& item, const std::string& id);
+  // Puts the mark of the folder with this id, which is a link, in the place of the link's. False as
+  // above.
+  bool FindTargetsMark(const std::string& id, std::string& mark);
   bool IsLink(const std::string& id);
   // SUCCESS when the folder can be entered, FILE_NOT_FOUND when the server refuses that.
   AERROR ProbeAsFolder(const std::string& id);
@@ -100,6 +103,7 @@ class FTP : public SessionConnector {
   std::atomic<ListAll> list_all_ = ListAll::kUntried;          // "LIST -a"
   std::atomic<std::optional<bool>> shows_folders_themselves_;  // so far
   std::atomic<bool> vxworks_listing_ = false;
+  std::atomic<bool> links_have_their_targets_marks_ = false;  // as far as is known
   std::mutex marks_mutex_;
   std::map<std::string, std::string> marks_;  // of the folders that have been listed, by their ids
   std::atomic<time_t> tz_offset_ = 0;         // how far LIST is ahead of the true time

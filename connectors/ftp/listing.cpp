@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "common/folder_link.h"
 #include "common/log.h"
@@ -192,17 +193,31 @@ bool FTP::ResolveLink(const ListedItem& link, _FS_FILE_V2& record) {
     return read_dir(id, items).ok();
   };
   bool folder = entered == AERROR::SUCCESS && !LeadsBack(link, record.id, list);
-  if (folder && !link.mark.empty()) {  // It may be the link's own. The folder tells its own, too.
-    std::vector<ListedItem> target;
-    if (read_dir(record.id, target).IsUnanswered()) return false;
-    const auto self = std::ranges::find(target, ".", &ListedItem::name);
-    folder = self == target.end() || !IsOnItsPath(*self, record.id);
+  if (folder && !link.mark.empty() && !links_have_their_targets_marks_) {
+    ListedItem target = link;
+    if (!FindTargetsMark(record.id, target.mark)) return false;
+    folder = !IsOnItsPath(target, record.id);
   }
   record.attr = folder ? kAttrFolder : kAttrFile;
   MarkAsLink(record);
   record.size = sized.size.value_or(0);
   if (sized.time) SetTimes(record, *sized.time + manual_offset_);
   return entered == AERROR::SUCCESS || entered == AERROR::FILE_NOT_FOUND;
+}
+
+// Only the folder's own listing has it where each link has a mark of its own. That may be long, and
+// is read once.
+bool FTP::FindTargetsMark(const std::string& id, std::string& mark) {
+  std::unique_lock lock(marks_mutex_);
+  if (!marks_.contains(id)) {
+    lock.unlock();
+    std::vector<ListedItem> items;
+    if (read_dir(id, items).IsUnanswered()) return false;
+    lock.lock();
+  }
+  const std::string links_mark = std::exchange(mark, marks_[id]);
+  if (links_mark == mark) links_have_their_targets_marks_ = true;
+  return true;
 }
 
 bool FTP::IsLink(const std::string& id) {

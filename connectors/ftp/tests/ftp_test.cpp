@@ -340,6 +340,22 @@ TEST_F(Ftp, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
   }
 }
 
+// They may be large.
+TEST_F(Ftp, AFolderFullOfLinksIsListedWithoutTheFoldersBehindThem) {
+  Serve();
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  for (int i = 0; i < 9; ++i) {
+    const std::string number = std::to_string(i);
+    WriteFile(storage_->OnDisk("/large" + number + "/file"), "x");
+    std::filesystem::create_symlink("large" + number, storage_->OnDisk("/link" + number));
+  }
+  const size_t before = Count("MLSD");
+  for (const char* link : {"link0", "link8"}) {
+    EXPECT_EQ(drive_->Child(root_, link).attr & kAttrFolder, kAttrFolder);
+  }
+  EXPECT_LE(Count("MLSD") - before, 3u);
+}
+
 TEST_F(Ftp, RequestsWaitTheirTurnOnAServerThatLimitsSessions) {
   const std::string content = RandomBytes(4 << 20);
   const std::pair<ServerKind, ServerOptions> servers[] = {
