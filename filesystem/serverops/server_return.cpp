@@ -98,10 +98,12 @@ AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AER
     // have waited on a line that the server has forgotten.
     if (!is_busy) ++failures;
     const bool is_forgotten = result == AERROR::TIMEDOUT && failures == 1;
-    const bool is_in_time = platform::Now() + (is_busy ? nanoseconds(0) : took) < begun + limit;
+    const nanoseconds left = begun + limit - platform::Now();
+    const bool is_in_time = left > (is_busy ? nanoseconds(0) : took);
     if (failures == kMostFailures || !(is_in_time || is_forgotten))
       return is_busy ? AERROR::TIMEDOUT : result;
-    if (!Pause(PauseAfter(tries, kLongestBusyPause), patience)) return AERROR::CANCEL;
+    const nanoseconds pause = PauseAfter(tries, kLongestBusyPause);
+    if (!Pause(is_busy ? std::min(pause, left) : pause, patience)) return AERROR::CANCEL;
   }
 }
 

@@ -142,6 +142,18 @@ TEST_P(Outage, AShortOneBreaksNoProgram) {
   EXPECT_EQ(drive.events().Failures(), "");
 }
 
+// Nobody waits for what the server will never give.
+TEST_P(Outage, IsNotSuspectedBehindAFolderThatCannotBeListed) {
+  server->Put("broken/a", "x");
+  server->Put("b", "x");
+  Mount();
+  Sh("ls");
+  server->Fail(Op::kList, AERROR::FAILED, CallScript::kAlways, "broken");
+  const auto begun = std::chrono::steady_clock::now();
+  Sh("! ls broken; cat b");
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 8s);
+}
+
 TEST_P(Outage, AReadGoesOnInTheVersionThatItBeganWithOrFails) {
   const std::string old = RandomBytes(8 << 20, 1);
   for (const bool is_saved : {false, true}) {
@@ -231,6 +243,21 @@ TEST_P(Outage, AServerThatWantsANewSignInIsAskedForNothingUntilItHasAnswered) {
   server->Heal();
   Sh("echo new > b");
   ExpectAllSent({{"a", "new"}, {"b", "new\n"}});
+}
+
+// As when the server's accounts are away for a moment.
+TEST_P(Outage, APassingRefusalOfTheSignInHoldsUpNoProgramAndNoPromiseForGood) {
+  server->Put("a", "old");
+  server->Put("b", "b");
+  Mount();
+  Sh("cat a");
+  BeginOutage(AERROR::AUTH_RETRY);
+  const auto begun = std::chrono::steady_clock::now();
+  Sh("echo new > a; ! cat b; ! mkdir c");
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 5s);
+  ASSERT_TRUE(drive.Settle());
+  server->Heal();
+  ExpectAllSent({{"a", "new\n"}, {"b", "b"}});
 }
 
 // It may have expired, and nothing secret goes out before it is checked.

@@ -17,11 +17,11 @@ AERROR File::FetchList(bool force) {
   if (!IsFolder()) return AERROR::INVALID_DIRECTORY;
   const auto connector = GetProtocol();
   if (!connector) return listing().Fetch(force);
+  // Not about this folder, where there is another item: it may be all that can't be listed.
   const auto look = [self = Self(), connector] {
-    _FS_FILE_V2 folder = self->SnapshotData();
-    folder.id = self->BuildServerId();
-    const AERROR result = AskAbout(*connector, folder);
-    return IsNotFound(result) ? AERROR::SUCCESS : result;  // The listing tells of that.
+    const auto parent = self->GetParent();
+    const AERROR result = AskAbout(*connector, (parent ? parent : self)->ItemToAskFor());
+    return IsNotFound(result) ? AERROR::SUCCESS : result;
   };
   const AERROR result = ServerReturn::Instance().Persist(
       *connector, [&] { return listing().Fetch(force); }, look);

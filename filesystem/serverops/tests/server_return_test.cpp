@@ -122,13 +122,13 @@ TEST_F(Persistence, RepeatsACallAsLongAsThatMayHelp) {
       {"a fault", AERROR::FAILED, 0s, {}, {3, 3}, {0s, 4s}, AERROR::FAILED},
       {"a slow fault", AERROR::FAILED, 18s, {}, {1, 1}, {18s, 20s}, AERROR::FAILED},
       {"a lost line", AERROR::TIMEDOUT, 30s, {}, {2, 2}, {60s, 65s}, AERROR::TIMEDOUT},
-      {"busy", AERROR::RETRY, 0s, {}, {5, 12}, {20s, 27s}, AERROR::TIMEDOUT},
+      {"busy", AERROR::RETRY, 0s, {}, {5, 12}, {20s, 22s}, AERROR::TIMEDOUT},
       {"busy, with patience",
        AERROR::RETRY,
        0s,
        {.busy = 60s},
        {12, 25},
-       {60s, 67s},
+       {60s, 62s},
        AERROR::TIMEDOUT},
   };
   for (const Case& one : cases) {
