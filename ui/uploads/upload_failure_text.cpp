@@ -75,8 +75,10 @@ QString reasonText(const AppLocalizations& texts, UploadFailureReason reason,
 FailureText textOf(const AppLocalizations& texts, UploadDirection direction, const QString& message,
                    const QString& detail, const QString& cause = {}) {
   auto reason = uploadFailureReason(message);
+  // The server lets the file wait, and only the user can change that.
+  const bool needs_user = reason == auth || reason == certificate || reason == hostKey;
   for (const auto& [meant, name] : kCauseNames) {
-    if (cause == name) reason = meant;
+    if (cause == name && !(needs_user && meant == awaitsServer)) reason = meant;
   }
   const QString headline = reason ? reasonText(texts, *reason, direction) : message;
   QStringList lines = {headline};

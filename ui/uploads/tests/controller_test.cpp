@@ -356,18 +356,24 @@ TEST_F(Uploads, AStaleItemIsToldByItsName) {
   EXPECT_THAT(told, ElementsAre("report.txt", "last"));
 }
 
-TEST(UploadFailure, ACauseSaysMoreThanItsCode) {
+TEST(UploadFailure, ACauseSaysMoreThanItsCodeUnlessThatNeedsTheUser) {
   const AppLocalizations texts = lookupAppLocalizations(Locale{"en"});
-  const std::pair<const char*, const char*> cases[] = {
-      {"saved_by_others", "Somebody else has saved this file in the meantime."},
-      {"locked_by_others", "Locked by another user"},
-      {"download", "Could not download the file."},
-      {"awaits_server",
+  const struct {
+    const char *cause, *code, *headline;
+  } cases[] = {
+      {"saved_by_others", "ALREADY_EXISTS", "Somebody else has saved this file in the meantime."},
+      {"locked_by_others", "ACCESS_DENIED", "Locked by another user"},
+      {"download", "TIMEDOUT", "Could not download the file."},
+      {"awaits_server", "TIMEDOUT",
        "The server is not responding — the file will be uploaded as soon as it answers."},
-      {"one of a later service", "An item with the same name already exists on the server."}};
-  for (const auto& [cause, headline] : cases) {
-    const UploadItem item{.errorMessage = "AERROR::ALREADY_EXISTS", .errorCause = cause};
-    EXPECT_EQ(uploadFailureText(texts, item).headline.toStdString(), headline) << cause;
+      {"awaits_server", "AUTH_FAILED",
+       "Server sign-in failed — check the drive’s sign-in details."},
+      {"awaits_server", "CERT_INVALID", "Could not verify the server’s certificate."},
+      {"one of a later service", "ALREADY_EXISTS",
+       "An item with the same name already exists on the server."}};
+  for (const auto& [cause, code, headline] : cases) {
+    const UploadItem item{.errorMessage = QString("AERROR::") + code, .errorCause = cause};
+    EXPECT_EQ(uploadFailureText(texts, item).headline.toStdString(), headline) << cause << code;
   }
 }
 
