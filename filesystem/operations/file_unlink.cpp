@@ -285,12 +285,12 @@ AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>&
   _FS_FILE_V2 item = SnapshotData();
   if (item.id.empty()) return AERROR::SUCCESS;
   item.id = BuildServerId();
-  bool is_repeated = false;
+  std::optional<AERROR> last;
   const auto remove = [&] {
     // The folder is deleted also when this wait gives up.
     PathOpChain::Instance().WaitUnder(GetMountPoint(), item.id, UploadDrainBudgetMs());
     // The last attempt may have taken long, and somebody have used the folder.
-    if (std::exchange(is_repeated, true)) {
+    if (last) {
       if (const AERROR refusal = ConfirmEmpty()) return refusal;
     }
     if (IsRequestInterrupted()) return AERROR::CANCEL;
@@ -300,6 +300,12 @@ AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>&
     const AERROR result = CallProtocol(
         *protocol, message, [&](char** msg) { return protocol->DeleteDirectory(&record, msg); });
     NoteOutcome(*protocol, result);
+    if (last) {
+      TS_LOG_AT(result == AERROR::SUCCESS ? LOGLEVEL::MESSAGE : LOGLEVEL::ERROR, kLogFileSystem,
+                "B-PATHOP RMDIR retried (first=%d, again=%d) -- %s", *last, result,
+                item.id.c_str());
+    }
+    last = result;
     return result;
   };
   const auto look = [protocol, item] {
@@ -308,6 +314,10 @@ AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>&
   };
   const AERROR result = ServerReturn::Instance().Persist(*protocol, remove, look);
   if (result != AERROR::SUCCESS && !IsNotFound(result)) return result;
+  if (last && result != *last) {
+    TS_LOG(MESSAGE, kLogFileSystem, "B-PATHOP RMDIR CONFIRMED via verify (call result=%d) -- %s",
+           *last, item.id.c_str());
+  }
   ServerPlaces::Instance().Settle(*protocol, item.id);
   return AERROR::SUCCESS;
 }

@@ -19,6 +19,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
+constexpr int kUsualAttempts = 3;  // For the log: a busy server is given more.
 constexpr int kMostCopyLooks = 5;
 constexpr auto kFirstCopyPause = 1000ms;  // Between those. Doubles.
 
@@ -26,20 +27,24 @@ long long MsSince(Clock::time_point start) {
   return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
 }
 
-// Deletes the item with all attempts. Before each, `check` is told how many there were; what it
-// answers in place of SUCCESS is the result.
+// Deletes the item with all attempts. Before each, `check` is told how many there were, and how the
+// last has ended; what it answers in place of SUCCESS is the result. `tag` and `key_label` word the
+// line for an unclear look-up.
 DeleteOutcome RunDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_FILE_V2& item,
-                        const Patience& patience, const char* tag,
-                        const std::function<AERROR(int attempts)>& check) {
+                        const Patience& patience, const char* tag, const char* key_label,
+                        const std::function<AERROR(int attempts, AERROR last)>& check) {
   const char* const id = item.id.c_str();
   DeleteOutcome outcome;
   int attempts = 0, calls = 0;
+  const auto log_unconfirmed = [&](AERROR verify, const char* what_next) {
+    TS_LOG(ERROR, kLogFileSystem,
+           "B-PATHOP DELETE UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", outcome.result,
+           verify, id, attempts, std::max(attempts, kUsualAttempts), what_next);
+  };
   const auto remove = [&] {
-    if (attempts > 0) {
-      TS_LOG(ERROR, kLogFileSystem, "%s UNCONFIRMED (call=%d) -- %s attempt=%d retrying", tag,
-             outcome.result, id, attempts);
-    }
-    outcome.result = check(attempts++);
+    if (attempts > 0) log_unconfirmed(AERROR::SUCCESS, "retrying");
+    outcome.result = check(attempts, outcome.result);
+    ++attempts;
     if (outcome.result != AERROR::SUCCESS) return outcome.result;
     ++calls;
     const auto start = Clock::now();
@@ -47,8 +52,10 @@ DeleteOutcome RunDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_F
     record.attr |= kAttrNoLongPause;
     outcome.result = CallProtocol(*server, &outcome.message,
                                   [&](char** msg) { return server->Delete(&record, msg); });
-    TS_LOG(DEBUG, kLogFileSystem, "%s src=%s dstdir= name=%s result=%d dur=%lldms attempt=%d", tag,
-           id, item.name.c_str(), outcome.result, MsSince(start), attempts);
+    TS_LOG(DEBUG, kLogFileSystem,
+           "B-PATHOP DELETE src=%s dstdir= name=%s result=%d dur=%lldms attempt=%d/%d", id,
+           item.name.c_str(), outcome.result, MsSince(start), attempts,
+           std::max(attempts, kUsualAttempts));
     NoteOutcome(*server, outcome.result);
     return outcome.result;
   };
@@ -59,16 +66,34 @@ DeleteOutcome RunDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_F
   const AERROR result =
       ServerReturn::Instance().Persist(*server, remove, look, patience, &outcome.is_unanswered);
   if (result == AERROR::SUCCESS || IsNotFound(result)) {
+    if (result != outcome.result) {
+      TS_LOG(DEBUG, kLogFileSystem, "B-PATHOP DELETE CONFIRMED via verify (call result=%d) -- %s",
+             outcome.result, id);
+    }
     ServerPlaces::Instance().Settle(*server, item.id);
     const bool was_gone = IsNotFound(outcome.result) && calls <= 1;
     return {.result = was_gone ? AERROR::FILE_NOT_FOUND : AERROR::SUCCESS};
   }
+  if (result != AERROR::CANCEL) {
+    log_unconfirmed(outcome.is_unanswered ? result : AERROR::SUCCESS, "stop");
+    if (outcome.is_unanswered) {
+      TS_LOG(WARNING, kLogFileSystem,
+             "%s verify could not tell (call=%d verify=%d) -- not taken as gone, %s%s "
+             "attempt=%d/%d",
+             tag, outcome.result, result, key_label, id, attempts,
+             std::max(attempts, kUsualAttempts));
+      TS_LOG(WARNING, kLogFileSystem,
+             "B-PATHOP DELETE NOT CONFIRMED after %d attempt(s) (result=%d) -- %s -- the lookup "
+             "could not tell gone from unreachable",
+             attempts, outcome.result, id);
+    } else {
+      TS_LOG(ERROR, kLogFileSystem,
+             "B-PATHOP DELETE FAILED after %d attempt(s) (result=%d) -- %s -- server-side "
+             "divergence, awaiting reconcile",
+             attempts, outcome.result, id);
+    }
+  }
   outcome.result = result;
-  if (result == AERROR::CANCEL) return outcome;
-  TS_LOG(ERROR, kLogFileSystem, "%s FAILED after %d attempt(s) (result=%d) -- %s -- %s", tag,
-         attempts, result, id,
-         outcome.is_unanswered ? "the lookup could not tell gone from unreachable"
-                               : "server-side divergence, awaiting reconcile");
   return outcome;
 }
 
@@ -201,10 +226,10 @@ AERROR CheckNameFree(IProtocol_V2& protocol, const std::string& folder_id,
 DeleteOutcome RunServerDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_FILE_V2& item,
                               const Patience& patience, bool in_doubt) {
   // A colleague may have worked while the server was out of reach from here.
-  const auto check = [&](int attempts) {
+  const auto check = [&](int attempts, AERROR) {
     return in_doubt || attempts > 0 ? CheckVersion(*server, item) : AERROR::SUCCESS;
   };
-  DeleteOutcome outcome = RunDelete(server, item, patience, "B-PATHOP DELETE", check);
+  DeleteOutcome outcome = RunDelete(server, item, patience, "B-PATHOP DELETE", "", check);
   if (outcome.result == AERROR::ALREADY_EXISTS) {
     outcome.result = ResultFor(Whose::kOthers, &outcome.message);
     TS_LOG(WARNING, kLogFileSystem,
@@ -219,27 +244,37 @@ DeleteOutcome RunLeftoverDelete(const std::shared_ptr<IProtocol_V2>& server,
                                 const std::function<bool()>& overtaken, const Patience& patience,
                                 bool in_doubt) {
   bool is_left = false;  // On purpose.
-  const auto leave = [&](const char* why) {
+  const auto leave = [&] {
     is_left = true;
-    TS_LOG(WARNING, kLogFileSystem, "UNLINK-DEFERRED-DELETE %s key=%s", why, item.id.c_str());
     return AERROR::CANCEL;
   };
-  const auto check = [&](int attempts) {
-    if (overtaken()) return leave("SKIPPED (move onto the name went first)");
-    if (!checks.still_unclaimed()) return leave("SKIPPED (name taken)");
+  const auto check = [&](int attempts, AERROR last) {
+    const bool move_went_first = overtaken();
+    if (move_went_first || !checks.still_unclaimed()) {
+      TS_LOG(WARNING, kLogFileSystem,
+             "UNLINK-DEFERRED-DELETE SKIPPED (%s before attempt %d) key=%s",
+             move_went_first ? "move onto the name went first" : "name taken", attempts + 1,
+             item.id.c_str());
+      return leave();
+    }
     if (attempts > 0 && checks.retry_only_while_held &&
         !(checks.may_still_hold && checks.may_still_hold())) {
-      return leave("NOT RETRIED (the path may be that of a new object that took the name)");
+      TS_LOG(WARNING, kLogFileSystem,
+             "UNLINK-DEFERRED-DELETE NOT RETRIED (call=%d verify=%d, the path exists or the lookup "
+             "could not tell -- may be a new object that took the name) key=%s",
+             last, AERROR::SUCCESS, item.id.c_str());
+      return leave();
     }
     if (!in_doubt && !checks.in_doubt && attempts == 0) return AERROR::SUCCESS;
     _FS_FILE_V2 found;
     const AERROR there = LookUpItem(*server, item.id, item, &found);
     if (there != AERROR::SUCCESS) return there == AERROR::NOT_SUPPORTED ? AERROR::SUCCESS : there;
     const Whose whose = ServerPlaces::Instance().CheckDelete(*server, item, found, checks.spared);
-    if (whose == Whose::kToStay) return leave("SKIPPED (to stay)");
+    if (whose == Whose::kToStay) return leave();
     return ResultForRetry(whose);
   };
-  const DeleteOutcome outcome = RunDelete(server, item, patience, "UNLINK-DEFERRED-DELETE", check);
+  const DeleteOutcome outcome =
+      RunDelete(server, item, patience, "UNLINK-DEFERRED-DELETE", "key=", check);
   if (outcome.result == AERROR::ALREADY_EXISTS) {
     TS_LOG(WARNING, kLogFileSystem,
            "UNLINK-DEFERRED-DELETE GIVEN UP -- somebody else has saved the file meanwhile key=%s",
@@ -291,12 +326,16 @@ MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const Ser
     outcome.item = std::move(found);
     return true;
   };
+  const auto log_unconfirmed = [&](const char* what_next) {
+    TS_LOG(ERROR, kLogFileSystem, "%s UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", tag,
+           outcome.result, check.source_lookup, target_path.c_str(), attempts,
+           std::max(attempts, kUsualAttempts), what_next);
+  };
   const auto send = [&] {
     if (attempts > 0) {
       if (is_done()) return AERROR::SUCCESS;
       if (IsNoWord(check.last_lookup)) return check.last_lookup;
-      TS_LOG(ERROR, kLogFileSystem, "%s UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d retrying",
-             tag, outcome.result, check.source_lookup, target_path.c_str(), attempts);
+      log_unconfirmed("retrying");
     }
     ++attempts;
     const auto start = Clock::now();
@@ -310,9 +349,9 @@ MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const Ser
                                      msg);
       });
     }
-    TS_LOG(DEBUG, kLogFileSystem, "%s src=%s dstdir=%s name=%s result=%d dur=%lldms attempt=%d",
+    TS_LOG(DEBUG, kLogFileSystem, "%s src=%s dstdir=%s name=%s result=%d dur=%lldms attempt=%d/%d",
            tag, move.source_id.c_str(), move.target_dir.c_str(), move.item.name.c_str(),
-           outcome.result, MsSince(start), attempts);
+           outcome.result, MsSince(start), attempts, std::max(attempts, kUsualAttempts));
     outcome.item.attr &= ~(kAttrMustBeNew | kAttrNoLongPause);
     NoteOutcome(protocol, outcome.result);
     may_be_done |= MayBeOutage(outcome.result);
@@ -328,6 +367,7 @@ MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const Ser
   const AERROR result =
       ServerReturn::Instance().Persist(protocol, send, look, patience, &is_unanswered);
   if (result == AERROR::SUCCESS || (!is_unanswered && is_done())) return finish(std::move(outcome));
+  log_unconfirmed("stop");
   outcome.result = result;
   // A source that is missing may have become what is at the target.
   outcome.is_unanswered =
