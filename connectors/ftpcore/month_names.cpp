@@ -11,10 +11,10 @@ namespace {
 // The odd ones are Russian and Polish names whose bytes some server has taken for Latin-1.
 constexpr std::string_view kNamesOfMonth[] = {
     "jan jän janv gen ene sty ÿíâ tammi sau",
-    "feb féb fév fev févr fevr fbro lut ôåâ helmi vas",
-    "mar mrz mär märz mars mrs mzo ìàð mrt maalis kov",
-    "apr avr avril ab abr kwi àïð huhti bal",
-    "may mai mag maj ìàé mei touko maí geg",
+    "feb féb fév fev févr fevr fbro lut ôåâ helmi vas febr",
+    "mar mrz mär märz mars mrs mzo ìàð mrt maalis kov márc",
+    "apr avr avril ab abr kwi àïð huhti bal ápr",
+    "may mai mag maj ìàé mei touko maí geg máj",
     "jun june juni juin giu cze èþí kesä jún bir",
     "jul july juli juil jui lug lip èþë heinä júl lie",
     "aug aoû août aout ago agto sie àâã elo avg ág rgp",
@@ -45,6 +45,7 @@ std::unordered_map<std::string, int> MakeTable() {
 
 std::optional<int> MonthByName(std::string_view word) {
   static const std::unordered_map<std::string, int> table = MakeTable();
+  if (word.ends_with('.')) word.remove_suffix(1);
   const auto found = table.find(AsciiLower(word));
   if (found == table.end()) return std::nullopt;
   return found->second;

@@ -32,7 +32,7 @@ TEST(ListingFormats, VxWorks) {
 TEST(ListingFormats, AnUnreadItemIsToldFromASummary) {
   const std::tuple<const char*, bool, bool> cases[] = {
       // Alone, and beside lines that could be read.
-      {"-rw-r--r-- 1 own grp 5 márc 5 2025 spring", true, true},
+      {"-rw-r--r-- 1 own grp 5 3月 5 2025 spring", true, true},
       {"drwxrwsr-t+ 2 own grp 4096 2026-01-05 12:30 iso", true, true},
       {"2026-01-05  14:30  <DIR>  folder", true, false},
       {"       2 File(s)     1024 bytes", true, false},

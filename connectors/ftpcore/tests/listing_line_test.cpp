@@ -25,6 +25,7 @@ constexpr std::pair<const char*, const char*> kLines[] = {
     {"-rw-r--r-- 1 o g 99 Dec 15 2020 GMT zones", "GMT zones|file|99|2020-12-15T23:59:00"},
     {"-rw-r--r--   1 0        0               5 20 Apr 09:05 a b",
      "a b|file|5|2025-04-20T09:05:00"},
+    {"-rw-r--r-- 1 own grp 99  5 févr. 12:30 a b", "a b|file|99|2026-02-05T12:30:00"},
     {"drwxr-xr-x   1 0        0            4096 05 Jan 2020   a",
      " a|folder|4096|2020-01-05T23:59:00"},
     {"+/,m1000000000,\tdocs", "docs|folder|0|2001-09-09T01:46:40"},
@@ -77,8 +78,9 @@ TEST(ListingLine, TakesItsNameFromInsideALineThatIsCutShort) {
 
 TEST(MonthNames, KnowsLanguagesAndGluedNumbers) {
   const std::pair<const char*, std::optional<int>> cases[] = {
-      {"JAN", 1},   {"Jän", 1},  {"févr", 2},  {"szept", 9}, {"paź", 10},    {"pa\xc2\x9f", 10},
-      {"mar03", 3}, {"jan0", 1}, {"dec1", 12}, {"jan2", {}}, {"j\xe4n", {}}, {"", {}}};
+      {"JAN", 1},   {"Jän", 1},         {"févr", 2},  {"szept", 9}, {"paź", 10},
+      {"márc", 3},  {"pa\xc2\x9f", 10}, {"mar03", 3}, {"jan0", 1},  {"dec1", 12},
+      {"jan2", {}}, {"j\xe4n", {}},     {"", {}}};
   for (const auto& [word, month] : cases) EXPECT_EQ(MonthByName(word), month) << word;
 }
 
