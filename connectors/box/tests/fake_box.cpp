@@ -131,7 +131,8 @@ Box::Session& Box::NeedSession(const std::string& id) {
 
 void Box::CheckFree(const std::string& parent, const std::string& name,
                     const std::string& id) const {
-  if (name.empty() || name.find_first_of("/\\") != name.npos) throw Error(400, "item_name_invalid");
+  if (name.empty() || name.ends_with(' ') || name.find_first_of("/\\") != name.npos)
+    throw Error(400, "item_name_invalid");
   const std::optional<Item> holder = tree().Child(Need("folders", parent).id, name);
   if (!holder || holder->id == id) return;
   throw Error(409, "item_name_in_use", Object({{"conflicts", Brief(*holder)}}));

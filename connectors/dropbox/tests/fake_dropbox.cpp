@@ -117,7 +117,8 @@ Item Dropbox::Need(const Value& path, const char* error) const {
 
 std::string Dropbox::CheckFree(const Value& path, const char* error) const {
   const std::string text = path.asString(), name = SplitPath(text).second;
-  if (!text.starts_with('/') || name.empty() || name.find('\\') != name.npos) {
+  if (!text.starts_with('/') || name.empty() || name.ends_with(' ') ||
+      name.find('\\') != name.npos) {
     throw Conflict(error, "malformed_path");
   }
   const bool temporary = name.starts_with('~') && name.ends_with(".tmp");
