@@ -451,5 +451,5 @@ TEST(MountedBox, AMoveIsJudgedByItsEffect) {
 CONNECTOR_CONFORMANCE({.name = "Box",
                        .start = test::Starts<BoxStorage>,
                        .lose_answer = fake::LosesAnswerTo<BoxStorage>({"POST", "/content"},
-                                                                      fake::Match{"OPTIONS"}),
+                                                                      fake::Match{"OPTIONS", "/files"}),
                        .forbidden_in_names = "\\"});

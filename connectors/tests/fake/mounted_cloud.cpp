@@ -68,7 +68,7 @@ class MountedCloud {
   }
 
   void MoveWithBadAnswers(const char* method) {
-    cloud_.Script({method}, Fault::Status(403));
+    cloud_.Script({.method = method, .times = 3}, Fault::Status(403));  // It is asked again.
     Run("! mv report.txt old/");
     cloud_.Script({method}, Fault::Rewrite([](Response& response) { response = {502}; }));
     Run("mv report.txt old/");
