@@ -450,6 +450,6 @@ TEST(MountedBox, AMoveIsJudgedByItsEffect) {
 
 CONNECTOR_CONFORMANCE({.name = "Box",
                        .start = test::Starts<BoxStorage>,
-                       .lose_answer = fake::LosesAnswerTo<BoxStorage>({"POST", "/content"},
-                                                                      fake::Match{"OPTIONS", "/files"}),
+                       .lose_answer = fake::LosesAnswerTo<BoxStorage>(
+                           {"POST", "/content"}, fake::Match{"OPTIONS", "/files"}),
                        .forbidden_in_names = "\\"});

@@ -414,8 +414,9 @@ TEST(MountedDropbox, RequestsThatAreToldToWaitDoNotHoldTheUnmountUp) {
   const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
   ASSERT_EQ(test::Shell("ls '" + drive / "" + "'").output, "folder\n");
   storage.service().Script({.times = fake::kAlways}, Fault::Status(429, {{"Retry-After", "3600"}}));
+  // In this order: once the service has asked for a pause, no folder is asked for.
   const std::pair<std::string, const char*> requests[] = {
-      {"ls " + drive / "folder", "list_folder"}, {"mkdir " + drive / "new", "create_folder_v2"}};
+      {"mkdir " + drive / "new", "create_folder_v2"}, {"ls " + drive / "folder", "list_folder"}};
   std::vector<std::future<void>> programs;
   for (const auto& [command, request] : requests) {
     const size_t before = storage.service().Count("POST", request);
