@@ -10,6 +10,7 @@
 #include "filesystem/base/folder_request.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/wait_budget.h"
+#include "filesystem/item/open_lookup.h"
 #include "filesystem/operations/backup_guard.h"
 #include "filesystem/operations/file_operation.h"
 #include "filesystem/serverops/path_op_chain.h"
@@ -96,16 +97,20 @@ AERROR FileOperation::unlink(const std::string& process, std::string* why) {
 AERROR FileOperation::CheckBeforeDelete(const std::string& process, bool* in_doubt,
                                         std::string* message) {
   const bool modified = IsModified(), is_queued = server().ids_follow_names;
+  const bool is_save = DocumentOfBackup() != nullptr;
   const bool was_read = IsReadInDoubt(process);
   *in_doubt = was_read || modified || !HasServerId() || (!IsFolder() && MayHaveMissedSave());
   // The end of a running upload sees to what is there then.
   if (!IsPutInFlight() && ((modified && HasServerId()) || (*in_doubt && !is_queued))) {
     const AERROR others = CheckOthersWorkThere(message);
     const bool is_refusal = others == AERROR::ALREADY_EXISTS || others == AERROR::FILE_READ_FAILED;
+    if (others == AERROR::ALREADY_EXISTS && !modified) {  // The refusal tells of what was found.
+      StartLookup()->Await(OpenLookup::kPatience);
+      static_cast<void>(CheckVersionRead(process, is_save));
+    }
     if (is_refusal || (modified && !is_queued && others != AERROR::SUCCESS)) return others;
     if (!is_queued && others == AERROR::SUCCESS) *in_doubt = false;
   }
-  const bool is_save = DocumentOfBackup() != nullptr;
   return ResultFor(CheckVersionRead(process, is_save), message);
 }
 

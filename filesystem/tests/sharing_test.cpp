@@ -500,9 +500,15 @@ TEST_P(UntoldSave, IsNotDeletedOrReplacedWhenTheAnswerComesAfterTheOldVersionWas
 
 // As a file manager that has made a preview.
 TEST_P(UntoldSave, IsDeletedByAProgramThatWasToldOfIt) {
-  for (const char* name : {"a", "doc"}) server->Put(name, "old");
+  for (const char* name : {"a", "doc", "just read"}) server->Put(name, "old");
   Mount();
-  ReadFile(drive / "doc");
+  for (const char* name : {"doc", "just read"}) ReadFile(drive / name);
+  server->Put("just read", "theirs");
+  EXPECT_EQ(Unlink("just read"), GetParam() == kPathIds ? 0 : EEXIST);
+  if (GetParam() == kPathIds) {  // There it shows again, and is refused then.
+    EXPECT_TRUE(Eventually([&] { return Unlink("just read") == EEXIST; }));
+  }
+  EXPECT_EQ(Unlink("just read"), 0) << "the refusal has told of it";
   for (const std::string text : {"theirs", "their next"}) {
     server->Put("doc", text);
     platform::AdvanceClockForTest(1min);
