@@ -49,12 +49,17 @@ UploadsController& addController(Foundation& root, Backend& backend, Drives& dri
   return uploads;
 }
 
+// `reason` follows the text about one.
 BurstNotifier* makeToasts(Foundation& root, HelperChannel& tray, const char* kind,
                           QString (AppLocalizations::*one)(const QString&) const,
-                          QString (AppLocalizations::*many)(qint64) const) {
+                          QString (AppLocalizations::*many)(qint64) const,
+                          const QString& (AppLocalizations::*reason)() const = nullptr) {
   return &root.make<BurstNotifier>(
       root.outside.clock, kind,
-      [&tray, one](const QString& name) { tray.showCriticalToast((tray.texts().*one)(name)); },
+      [&tray, one, reason](const QString& name) {
+        const QString text = (tray.texts().*one)(name);
+        tray.showCriticalToast(reason ? text + " " + (tray.texts().*reason)() : text);
+      },
       [&tray, many](int count) { tray.showCriticalToast((tray.texts().*many)(count)); });
 }
 
@@ -70,6 +75,10 @@ void addToasts(Foundation& root, HelperChannel& tray, const UploadsController& u
       &uploads, &UploadsController::changeFailed,
       makeToasts(root, tray, "실패", &Texts::changeFailToastOne, &Texts::changeFailToastMany),
       &BurstNotifier::add);
+  QObject::connect(&uploads, &UploadsController::deleteSparedOthersWork,
+                   makeToasts(root, tray, "실패", &Texts::changeFailToastOne,
+                              &Texts::changeFailToastMany, &Texts::uploadsReasonSavedByOthers),
+                   &BurstNotifier::add);
   QObject::connect(&uploads, &UploadsController::itemStale,
                    makeToasts(root, tray, "바뀌어 막힌 파일", &Texts::staleItemToastOne,
                               &Texts::staleItemToastMany),

@@ -1,5 +1,6 @@
 #include "ui/uploads/uploads_controller.h"
 
+#include "common/aerror.h"
 #include "ui/log/ts_log.h"
 #include "ui/util/json_fields.h"
 
@@ -38,7 +39,10 @@ void UploadsController::onEvent(const FsEvent& event) {
     return endMount(event.raw);
   }
   if (isLateRefusal(event)) {
-    emit changeFailed(uploadFileName(textOrEmpty(event.raw, "data/path")));
+    const QString name = uploadFileName(textOrEmpty(event.raw, "data/path"));
+    const bool is_spared = textOrEmpty(event.raw, "data/op") == "delete" &&
+                           integerOf(event.raw, "data/aerror") == AERROR::ALREADY_EXISTS;
+    is_spared ? emit deleteSparedOthersWork(name) : emit changeFailed(name);
     return;
   }
   if (event.cmd == "fs_event" && event.method == "stale_item") {

@@ -63,6 +63,8 @@ class UploadsController : public StateHolder<UploadsState> {
   void uploadFailed(const QString& fileName);
   // A delete or rename of which nobody else tells the user.
   void changeFailed(const QString& fileName);
+  // Such a delete has found that somebody else has saved the file.
+  void deleteSparedOthersWork(const QString& fileName);
   // A file was changed elsewhere and can't be opened until its drive is mounted again.
   void itemStale(const QString& fileName);
 

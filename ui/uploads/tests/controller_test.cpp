@@ -343,6 +343,13 @@ TEST_F(Uploads, OnlyALateRefusalOfADeleteOrRenameIsTold) {
   service_.about("docs/a", JsonOf({{"method", "error"}, {"op", "delete"}, {"late", true}}));
   service_.about("b", JsonOf({{"method", "error"}, {"op", "rename"}, {"late", true}}));
   EXPECT_THAT(told, ElementsAre("a", "b"));
+  QObject::connect(&uploads_, &UploadsController::deleteSparedOthersWork,
+                   [&](const QString& name) { told << name + " is theirs"; });
+  service_.about("c", JsonOf({{"method", "error"},
+                              {"op", "delete"},
+                              {"late", true},
+                              {"aerror", static_cast<int>(AERROR::ALREADY_EXISTS)}}));
+  EXPECT_THAT(told, ElementsAre("a", "b", "c is theirs"));
   EXPECT_TRUE(uploads_.state().items.empty());
 }
 
