@@ -50,7 +50,13 @@ AERROR SFTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char*
   const unsigned kind = record->attr != 0 ? record->attr : kAttrFile;
   const Reply reply = Run(__func__, id, request);
   if (reply.ok()) ForgetModeOfReplaced(target);
-  return Outcome(reply, AERROR::FAILED, target, kind, *record);
+  const AERROR result = Outcome(reply, AERROR::FAILED, target, kind, *record);
+  if (result != AERROR::FAILED) return result;
+  // The server has one word for all that fails.
+  _FS_FILE_V2 taken;
+  taken.attr = kAttrFile;
+  const bool is_taken = GetFileInfo(target.c_str(), &taken, nullptr) == AERROR::SUCCESS;
+  return is_taken ? AERROR::ALREADY_EXISTS : result;
 }
 
 // Programs save by renaming a new file over the old one, or the old one to a backup's name. A

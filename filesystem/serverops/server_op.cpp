@@ -369,6 +369,8 @@ MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const Ser
   if (result == AERROR::SUCCESS || (!is_unanswered && is_done())) return finish(std::move(outcome));
   log_unconfirmed("stop");
   outcome.result = result;
+  if (result == AERROR::ALREADY_EXISTS && outcome.message.empty())
+    outcome.result = ResultFor(Whose::kOthersName, &outcome.message);
   // A source that is missing may have become what is at the target.
   outcome.is_unanswered =
       is_unanswered ||
