@@ -135,6 +135,7 @@ Reply FTP::ListWith(const std::string& command, const std::string& path,
   LogListing(path, text);
   if (!mlsd && IsVxWorksHeader(text.substr(0, text.find_first_of("\r\n")))) vxworks_listing_ = true;
   const time_t now = time(nullptr);
+  std::vector<std::string_view> unread;
   for (LineScanner lines(text); !lines.rest().empty();) {
     std::string_view line = lines.Field('\n');
     if (line.ends_with('\r')) line.remove_suffix(1);
@@ -143,11 +144,16 @@ Reply FTP::ListWith(const std::string& command, const std::string& path,
                                                         : ParseListingLine(line, now);
     if (item) {
       items.push_back(std::move(*item));
-    } else if (!mlsd && reply.ok() && IsUnreadItem(line, !items.empty())) {
-      TS_LOG(ERROR, kLogProtocol, "the listing of the folder [%s] has an unknown format: %.*s",
-             path.c_str(), static_cast<int>(line.size()), line.data());
-      reply.code = Reply::kIncomplete;
+    } else if (!mlsd) {
+      unread.push_back(line);
     }
+  }
+  for (const std::string_view line : unread) {
+    if (!IsUnreadItem(line, !items.empty())) continue;
+    TS_LOG(ERROR, kLogProtocol, "the listing of the folder [%s] has an unknown format: %.*s",
+           path.c_str(), static_cast<int>(line.size()), line.data());
+    reply.code = Reply::kIncomplete;
+    break;
   }
   return reply;
 }

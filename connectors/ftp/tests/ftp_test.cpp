@@ -260,6 +260,7 @@ TEST_F(Ftp, AListingInAnUnknownFormatIsNoEmptyFolder) {
   const std::pair<const char*, AERROR> listings[] = {
       {"", AERROR::SUCCESS},
       {"total 0\r\n", AERROR::SUCCESS},
+      {"1 file, 5 bytes\r\n-rw-r--r-- 1 o g 5 Jan 5 12:30 f\r\n", AERROR::SUCCESS},
       {"total 4\r\n-rw-r--r-- 1 o g 5 2026-01-05 12:30 f\r\n", AERROR::FILE_READ_FAILED}};
   std::string listed;
   const fake::SocketServer listing([&](int socket) { fake::WriteAll(socket, listed); });
