@@ -7,8 +7,6 @@
 
 using std::chrono::milliseconds;
 
-namespace {}  // namespace
-
 bool FileOperation::HearsOfChanges() {
   const std::shared_ptr<FileUpload> folder = IsFolder() ? GetSelf() : GetParentNode();
   return server().reports_changes && folder && !(folder->Attributes() & kAttrUnreported);
