@@ -138,7 +138,7 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   if (is_refused && !may_be_stored && body.handle())
     body.handle()->position = _FS_HANDLE::kNothingStored;
   const bool is_forbidden = last.code == CURLE_OK && last.status == http::kForbidden;
-  const bool is_for_now = IsForbiddenForNow(*id, is_forbidden && result == AERROR::RETRY);
+  const bool is_for_now = IsForbiddenForNow(parent, is_forbidden) && result == AERROR::RETRY;
   if (is_forbidden && !is_for_now) result = AERROR::ACCESS_DENIED;
   if (result == AERROR::SUCCESS) {
     if (is_trial) compares_tags_ = false;
@@ -158,11 +158,16 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   return is_refused_write ? AERROR::FILE_WRITE_FAILED : AERROR::TIMEDOUT;
 }
 
-bool WebDAV::IsForbiddenForNow(const std::string& id, bool is_forbidden) {
-  constexpr int kMostRepeats = 4;
+// A server that defends itself against many requests refuses all for some seconds. A folder that
+// has taken no upload for longer is closed to us, and no further file waits for it.
+bool WebDAV::IsForbiddenForNow(const std::string& folder, bool is_forbidden) {
+  constexpr std::chrono::seconds kLongestDefence{20};
+  const auto now = std::chrono::steady_clock::now();
   const std::lock_guard lock(mutex_);
-  if (is_forbidden && ++forbidden_uploads_[id] <= kMostRepeats) return true;
-  forbidden_uploads_.erase(id);
+  if (is_forbidden)
+    return now <
+           forbidden_since_.try_emplace(folder, now).first->second + RetryPause(kLongestDefence);
+  forbidden_since_.erase(folder);
   return false;
 }
 

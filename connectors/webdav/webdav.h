@@ -134,9 +134,8 @@ class WebDAV : public HttpConnector {
   AERROR _GetFileInfo(const std::string& id, _FS_FILE_V2* out);
   void LearnWays(const _CURLRTN& stored);
   _CURLRTN Put(CURLImpl& curl, const std::string& id, _UPLOADCTX& body);
-  // A server that defends itself against many requests forbids uploads for some seconds. So the
-  // host repeats one, until this has counted too many refusals in a row.
-  bool IsForbiddenForNow(const std::string& id, bool is_forbidden);
+  // Whether the host should repeat an upload to that folder.
+  bool IsForbiddenForNow(const std::string& folder, bool is_forbidden);
   // False when that may have damaged the file.
   bool TryTakenName(const std::string& id, const _UPLOADCTX& sent, ICacheIO& source);
   // Whether the server has refused the very version that it has, or has none left to spare.
@@ -176,7 +175,8 @@ class WebDAV : public HttpConnector {
   std::shared_future<AERROR> sign_in_trial_;
   std::thread::id trying_thread_;  // That of the one who does.
   PasswordTrust trust_;
-  std::map<std::string, int> forbidden_uploads_;  // By id.
+  // By folder: all uploads to it.
+  std::map<std::string, std::chrono::steady_clock::time_point> forbidden_since_;
 
   TrueSizes true_sizes_;
   ListedTags listed_tags_;

@@ -5,7 +5,9 @@
 
 #include <cstdlib>
 #include <future>
+#include <thread>
 
+#include "common/http/backoff.h"
 #include "common/learned_features.h"
 #include "connectors/webdav/tests/apache_storage.h"
 #include "platform/system.h"
@@ -310,19 +312,23 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
 }
 
 // As by one that defends itself against many requests. But the folder may as well be closed.
-TEST_F(WebDav, AForbiddenUploadIsWorthFourMore) {
+TEST_F(WebDav, AForbiddenUploadIsWorthRepeatingForTwentySeconds) {
   Connection& c = Start();
-  Item file = File("f");
-  const auto upload = [&](UPLOAD_FLAG flag) { return c.Upload(root_, &file, "data", {}, flag); };
-  for (const AERROR last : {AERROR::SUCCESS, AERROR::ACCESS_DENIED, AERROR::ACCESS_DENIED}) {
-    proxy_->Script({"status 403", "status 403", "status 403", "status 403",
-                    last == AERROR::SUCCESS ? "ok" : "status 403"});
-    for (int i = 0; i < 4; ++i) EXPECT_EQ(upload(UPLOAD_FLAG::kFileSystem), AERROR::RETRY);
-    EXPECT_EQ(upload(UPLOAD_FLAG::kFileSystem), last);
+  Item file = File("f"), other = File("other");
+  const auto upload = [&](Item& item, UPLOAD_FLAG flag = UPLOAD_FLAG::kFileSystem) {
+    return c.Upload(root_, &item, "data", {}, flag);
+  };
+  for (int i = 0; i < 2; ++i) {
+    proxy_->Script({"status 403", "status 403", "status 403"});
+    EXPECT_EQ(upload(file), AERROR::RETRY);
+    std::this_thread::sleep_for(RetryPause(std::chrono::seconds(20)));
+    EXPECT_EQ(upload(file), AERROR::ACCESS_DENIED);
+    EXPECT_EQ(upload(other), AERROR::ACCESS_DENIED);
+    EXPECT_EQ(upload(file), AERROR::SUCCESS);  // Which opens the folder again.
   }
   Sent();
   proxy_->Script({"*status 403"});
-  EXPECT_EQ(upload(UPLOAD_FLAG::kBrowser), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(upload(file, UPLOAD_FLAG::kBrowser), AERROR::ACCESS_DENIED);
   EXPECT_EQ(Sent().size(), 5u);
 }
 
