@@ -17,8 +17,10 @@
 namespace {
 
 constexpr long kDefaultConnectSeconds = 10;
-constexpr long kKeepAliveIdleSeconds = 20;
-constexpr long kKeepAliveIntervalSeconds = 15;
+// By this alone a server that has lost its power tells, once it is back, that it has forgotten what
+// it was asked. Programs wait for 20 s.
+constexpr long kKeepAliveIdleSeconds = 5;
+constexpr long kKeepAliveIntervalSeconds = 5;
 constexpr long kMostRedirects = 32;
 constexpr curl_off_t kNoSize = -1;
 

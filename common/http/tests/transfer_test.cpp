@@ -1,4 +1,5 @@
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -15,6 +16,27 @@ using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Pair;
+
+// A server whose connections the test serves, and ends, by itself.
+class RawListener {
+ public:
+  RawListener() {
+    socklen_t size = sizeof address_;
+    auto* const any = reinterpret_cast<sockaddr*>(&address_);
+    EXPECT_EQ(bind(socket_.get(), any, size), 0);
+    EXPECT_EQ(listen(socket_.get(), 1), 0);
+    EXPECT_EQ(getsockname(socket_.get(), any, &size), 0);
+  }
+
+  std::string Url() const { return "http://127.0.0.1:" + std::to_string(ntohs(address_.sin_port)); }
+  platform::UniqueFd Accept() const {
+    return platform::UniqueFd(accept(socket_.get(), nullptr, nullptr));
+  }
+
+ private:
+  const platform::UniqueFd socket_{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+  sockaddr_in address_ = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+};
 
 class Transfers : public HttpTest {
  protected:
@@ -174,19 +196,12 @@ TEST_F(Transfers, ASilentServerIsLeftOnCancel) {
 
 // Or the server could store it over a later one: the system sends the rest for minutes.
 TEST_F(Transfers, WhatAnUploadThatIsGivenUpHasNotSentNeverArrives) {
-  const platform::UniqueFd listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-  sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-  socklen_t size = sizeof address;
-  auto* const any = reinterpret_cast<sockaddr*>(&address);
-  ASSERT_EQ(bind(listener.get(), any, size), 0);
-  ASSERT_EQ(listen(listener.get(), 1), 0);
-  ASSERT_EQ(getsockname(listener.get(), any, &size), 0);
+  const RawListener listener;
   TextSource source(RandomBytes(32 << 20));
   auto upload = std::async(std::launch::async, [&] {
-    return Put("http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/f",
-               {handle_, &source, 0, std::ssize(source.data)});
+    return Put(listener.Url() + "/f", {handle_, &source, 0, std::ssize(source.data)});
   });
-  const platform::UniqueFd server(accept(listener.get(), nullptr, nullptr));
+  const platform::UniqueFd server = listener.Accept();
   std::string received(1 << 20, '\0');
   ASSERT_GT(recv(server.get(), received.data(), 1, 0), 0);
   handle_->SetClose();
@@ -196,6 +211,20 @@ TEST_F(Transfers, WhatAnUploadThatIsGivenUpHasNotSentNeverArrives) {
   }
   EXPECT_EQ(last, -1) << "the end of what was sent looks like that of the request";
   EXPECT_EQ(errno, ECONNRESET);
+}
+
+// After a loss of power nothing more comes from it, unless it is asked.
+TEST_F(Transfers, AServerThatHasStartedAnewIsNotWaitedForOnItsOldConnection) {
+  const RawListener listener;
+  auto read = std::async(std::launch::async, [&] { return Get(listener.Url())(curl_); });
+  platform::UniqueFd server = listener.Accept();
+  char begin;
+  ASSERT_EQ(recv(server.get(), &begin, 1, 0), 1);
+  const int on = 1;  // Then it closes without a word.
+  ASSERT_EQ(setsockopt(server.get(), IPPROTO_TCP, TCP_REPAIR, &on, sizeof on), 0);
+  server.reset();
+  ASSERT_EQ(read.wait_for(12s), std::future_status::ready);
+  EXPECT_EQ(read.get().code, CURLE_RECV_ERROR);
 }
 
 TEST_F(Transfers, AWaitEndsForLackOfProgressNotForItsLength) {
