@@ -31,6 +31,8 @@ struct Patience {
 inline const Patience kForWhatIsKnown{.away = std::chrono::seconds(3),
                                       .busy = std::chrono::seconds(3),
                                       .late = std::chrono::seconds(0)};
+// Where what gets no answer now is done later.
+inline const Patience kOnce{.away = {}, .busy = {}, .late = {}};
 // What was promised outlasts a restart at once. In a longer outage it is left to Await.
 inline Patience ForPromise(std::function<bool()> give_up) {
   return {.away = std::chrono::seconds(30),

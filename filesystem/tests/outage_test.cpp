@@ -142,6 +142,20 @@ TEST_P(Outage, AShortOneBreaksNoProgram) {
   EXPECT_EQ(drive.events().Failures(), "");
 }
 
+TEST_P(Outage, AShortOneDoesNotKeepAFileWhoseChangesWereNeverSent) {
+  server->Put("a", "old");
+  Mount();
+  Sh("cat a");
+  BeginOutage();
+  Sh("echo new > a");
+  ASSERT_TRUE(drive.Settle());
+  server->Heal();
+  ShortenPatience();
+  server->Fail(Op::kAny, AERROR::TIMEDOUT, 6);
+  Sh("rm a");
+  ExpectAllSent({});
+}
+
 // Nobody waits for what the server will never give.
 TEST_P(Outage, IsNotSuspectedBehindAFolderThatCannotBeListed) {
   server->Put("broken/a", "x");

@@ -263,17 +263,6 @@ AERROR NodeMove::LookForUnseen(MoveFacts* facts) {
   return IsNotFound(found) ? AERROR::SUCCESS : found;
 }
 
-AERROR NodeMove::AwaitWord(File& file, const std::function<AERROR()>& check) const {
-  _FS_FILE_V2 item = file.ReadData(AsLastReported);
-  item.id = file.BuildServerId();
-  const auto look = [connector = connector_, item] {
-    _FS_FILE_V2 found;
-    const AERROR result = LookUpItem(*connector, item.id, item, &found);
-    return IsNotFound(result) ? AERROR::SUCCESS : result;  // The check will tell what that means.
-  };
-  return ServerReturn::Instance().Persist(*connector_, check, look);
-}
-
 // What a program has been shown and has read is also what its save by rename replaces. And the
 // server's copy goes only if it is known here: that is looked up, as before an upload goes over a
 // file.
@@ -284,7 +273,7 @@ AERROR NodeMove::CheckOthersWork(Route route) {
     const bool is_replaced = file == replaced_;
     AERROR result = AERROR::SUCCESS;
     if (route == Route::kDirect && (is_replaced || file->IsVersionInDoubt()))
-      result = AwaitWord(*file, [&] { return file->CheckOthersWorkThere(&why); });
+      result = file->CheckOthersWorkThere(&why);
     // Last: the look may have waited for long, and a listing have told of others' work meanwhile.
     if (is_replaced && result == AERROR::SUCCESS) {
       const Whose whose = file->CheckVersionRead(process_, /*is_save=*/true);

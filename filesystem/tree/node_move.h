@@ -77,7 +77,6 @@ class NodeMove {
   bool IsUploadDue(const MovePlan& plan, const UploadRow& row) const;
   void MarkToSend();
   AERROR CheckOthersWork(Route route);
-  AERROR AwaitWord(File& file, const std::function<AERROR()>& check) const;
   AERROR Follow(const MovePlan& plan);
   void QueueServerMove();
   static void EndQueuedMove(File& folder, const std::shared_ptr<File>& node,

@@ -181,11 +181,10 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     const _FS_FILE_V2 known = AsLastReported(target);
     old.size = known.size;
     old.mtime = server_.MovesKeepTimes() ? known.mtime : "";
-    const Patience once{.away = {}, .busy = {}, .late = {}};
-    DeleteOutcome left = RunServerDelete(connector_, old, once, /*in_doubt=*/true);
+    DeleteOutcome left = RunServerDelete(connector_, old, kOnce, /*in_doubt=*/true);
     if (left.result == AERROR::ALREADY_EXISTS && !old.mtime.empty() && HasMoveChangedTime()) {
       old.mtime = "";  // As this one's.
-      left = RunServerDelete(connector_, old, once, /*in_doubt=*/true);
+      left = RunServerDelete(connector_, old, kOnce, /*in_doubt=*/true);
     }
     if (left.is_unanswered) {  // It goes when the server answers.
       PathOpChain::Instance().QueueDelete(mount_point_, old.id, connector_, old, {},

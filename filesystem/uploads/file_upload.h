@@ -14,6 +14,7 @@
 #include "filesystem/item/file_handles.h"
 #include "filesystem/item/file_state.h"
 #include "filesystem/serverops/server_places.h"
+#include "filesystem/serverops/server_return.h"
 #include "filesystem/uploads/job_queue.h"
 #include "filesystem/uploads/put_leftovers.h"
 #include "filesystem/uploads/unsent_content.h"
@@ -74,7 +75,7 @@ class FileUpload : public FileCache,
   void SettleUploadState();
   // Before the server moves, replaces or deletes its copy, or sets its time. ALREADY_EXISTS:
   // somebody else has saved the file; any other failure means "don't know".
-  AERROR CheckOthersWorkThere(std::string* message);
+  AERROR CheckOthersWorkThere(std::string* message, const Patience& patience = {});
   // Where the server has the file, or is to get it: its key in ServerPlaces.
   std::string PlaceOnServer();
   // What the server may have there without it being anybody else's work: the record's version, and

@@ -8,6 +8,7 @@
 #include "filesystem/base/folder_request.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/item/transfer_adapters.h"
+#include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/server_op.h"
 #include "filesystem/uploads/file_upload.h"
 
@@ -17,18 +18,26 @@ void FileUpload::NoteConfirmedVersion(platform::TimePoint asked) {
     ServerPlaces::Instance().Settle(*protocol, PlaceOnServer(), asked);
 }
 
-AERROR FileUpload::CheckOthersWorkThere(std::string* message) {
+AERROR FileUpload::CheckOthersWorkThere(std::string* message, const Patience& patience) {
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   const bool may_be_there = HasServerId() || (server().ids_follow_names && HasEverBegunPut());
-  if (!may_be_there) return AERROR::SUCCESS;
-  const auto told = std::make_shared<std::string>();
-  const auto handle = NewHandle();
-  const std::optional<AERROR> result = RunInterruptibly([this, self = GetSelf(), handle, told] {
-    FoundCopy found;
-    return CheckServerVersion(BuildServerId(), handle, &found, told.get());
-  });
-  if (!result) handle->SetClose();  // Nor is the server's copy read to its end.
-  if (result) *message = *told;
-  return result.value_or(FolderRequest::Explain(AERROR::CANCEL));
+  if (!may_be_there || !protocol) return AERROR::SUCCESS;
+  const auto check = [&] {
+    const auto told = std::make_shared<std::string>();
+    const auto handle = NewHandle();
+    const std::optional<AERROR> result = RunInterruptibly([this, self = GetSelf(), handle, told] {
+      FoundCopy found;
+      return CheckServerVersion(BuildServerId(), handle, &found, told.get());
+    });
+    if (!result) handle->SetClose();  // Nor is the server's copy read to its end.
+    if (result) *message = *told;
+    return result.value_or(AERROR::CANCEL);
+  };
+  const auto look = [this, self = GetSelf()] {
+    const AERROR result = AskServer();
+    return IsNoWord(result) ? result : AERROR::SUCCESS;  // The check will tell what it means.
+  };
+  return FolderRequest::Explain(ServerReturn::Instance().Persist(*protocol, check, look, patience));
 }
 
 AERROR FileUpload::CheckServerVersion(const std::string& id,
