@@ -202,15 +202,23 @@ TEST_P(Outage, AnUnmountSendsWhatHasWaitedForAServerThatIsBack) {
 
 // The kernel keeps the folder from all other programs until the rename is done.
 TEST_P(Outage, ASaveByRenameDoesNotWaitThroughTheUploadsPauses) {
-  server->Put("doc", "old");
-  Mount({.ini = "upload_retry_count=1\nupload_retry_backoff=8000"});
-  Sh("cat doc");
-  BeginOutage();
-  const auto begun = std::chrono::steady_clock::now();
-  EXPECT_EQ(Sh("echo new > temp; sleep 0.5; mv temp doc; cat doc"), "new\n");
-  EXPECT_LT(std::chrono::steady_clock::now() - begun, 7s);
-  server->Heal();
-  ExpectAllSent({{"doc", "new\n"}});
+  for (const bool is_busy : {false, true}) {
+    SCOPED_TRACE(is_busy);
+    server->Put("doc", "old");
+    Mount({.ini = "upload_retry_count=1\nupload_retry_backoff=8000"});
+    Sh("cat doc");
+    if (is_busy) {
+      server->Fail(Op::kUpload, AERROR::RETRY, CallScript::kAlways);
+    } else {
+      BeginOutage();
+    }
+    const auto begun = std::chrono::steady_clock::now();
+    EXPECT_EQ(Sh("echo new > temp; sleep 0.5; mv temp doc; cat doc"), "new\n");
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, 7s);
+    server->Heal();
+    ExpectAllSent({{"doc", "new\n"}});
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  }
 }
 
 TEST_P(Outage, AFileThatTheServerHasRefusedOrThatFailsAloneIsNotSentAgain) {

@@ -106,10 +106,15 @@ void JobQueue::RetargetQueuedMoves(const std::string& old_id, const std::string&
   }
 }
 
-bool JobQueue::WaitUploadRetryBackoff(unsigned long long ms) {
-  Lock lock(lock_);
-  upload_pauses_ = IsPutInFlightLocked();
+void JobQueue::SetUploadPauses(bool pauses) {
+  std::lock_guard lock(lock_);
+  upload_pauses_ = pauses && IsPutInFlightLocked();
   changed_.notify_all();
+}
+
+bool JobQueue::WaitUploadRetryBackoff(unsigned long long ms) {
+  SetUploadPauses(true);
+  Lock lock(lock_);
   const bool ends = changed_.wait_for(lock, std::chrono::milliseconds(ms),
                                       [this] { return cancelled_ || node_.IsUnlinked(); });
   upload_pauses_ = false;

@@ -49,6 +49,8 @@ class JobQueue {
   void RemoveFinished(const _ASYNCJOB& job);
   // After a second rename the item is no longer where that one's job expects it.
   void RetargetQueuedMoves(const std::string& old_id, const std::string& new_id);
+  // Between two attempts of the running upload.
+  void SetUploadPauses(bool pauses);
   // False when the upload was cancelled, or its file deleted, meanwhile.
   bool WaitUploadRetryBackoff(unsigned long long ms);
 

@@ -77,7 +77,9 @@ AERROR Transfer::Send() {
   std::optional<AERROR> last;
   // All other failures have their attempts in SendWithRetries.
   const auto send = [&] {
+    node_.jobs().SetUploadPauses(false);
     last = SendOnce();
+    node_.jobs().SetUploadPauses(last == AERROR::RETRY);
     return last == AERROR::RETRY ? *last : AERROR::SUCCESS;
   };
   const auto look = [&] {
@@ -86,6 +88,7 @@ AERROR Transfer::Send() {
   };
   const auto give_up = [this] { return IsGivenUp() || node_.jobs().IsCancelled(); };
   static_cast<void>(ServerReturn::Instance().Persist(*protocol, send, look, ForPromise(give_up)));
+  node_.jobs().SetUploadPauses(false);
   return last == AERROR::RETRY ? AERROR::FILE_WRITE_FAILED : *last;
 }
 
