@@ -5,6 +5,7 @@
 #include <thread>
 #include <utility>
 
+#include "common/file_list.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
@@ -169,6 +170,14 @@ AERROR CheckFurtherMove(IProtocol_V2& protocol, const ServerMove& move,
   }
 }
 
+AERROR ListFolder(IProtocol_V2& protocol, const std::string& id, FileList* list) {
+  const auto asked = Clock::now();
+  const AERROR result = CallProtocol(
+      protocol, nullptr, [&](char** msg) { return protocol.GetFileList(id.c_str(), list, msg); });
+  NoteLook(protocol, result, Clock::now() - asked);
+  return result;
+}
+
 }  // namespace
 
 AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& like,
@@ -195,32 +204,18 @@ AERROR AskAbout(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
     _FS_FILE_V2 found;
     return LookUpItem(protocol, item.id, item, &found);
   }
-  struct Nobody final : IFileList {
-    AERROR AddFile(const _FS_FILE_V2*) override { return AERROR::SUCCESS; }
-  } nobody;
-  const auto asked = Clock::now();
-  const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
-    return protocol.GetFileList(item.id.c_str(), &nobody, msg);
-  });
-  NoteLook(protocol, result, Clock::now() - asked);
-  return result;
+  FileList list;
+  return ListFolder(protocol, item.id, &list);
 }
 
 AERROR CheckNameFree(IProtocol_V2& protocol, const std::string& folder_id,
                      const std::string& name) {
-  struct Names final : IFileList {
-    AERROR AddFile(const _FS_FILE_V2* item) override {
-      has_name |= item && unicodeNFC(item->name) == name;
-      return AERROR::SUCCESS;
-    }
-    std::string name;
-    bool has_name = false;
-  } names;
-  names.name = unicodeNFC(name);
-  const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
-    return protocol.GetFileList(folder_id.c_str(), &names, msg);
-  });
-  return result == AERROR::SUCCESS && names.has_name ? AERROR::ALREADY_EXISTS : result;
+  FileList list;
+  const AERROR result = ListFolder(protocol, folder_id, &list);
+  const bool is_taken = std::ranges::any_of(
+      list.GetFileList(),
+      [wanted = unicodeNFC(name)](const auto& item) { return unicodeNFC(item->name) == wanted; });
+  return result == AERROR::SUCCESS && is_taken ? AERROR::ALREADY_EXISTS : result;
 }
 
 DeleteOutcome RunServerDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_FILE_V2& item,

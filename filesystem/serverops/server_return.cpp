@@ -166,8 +166,7 @@ void ServerReturn::NoteAnswer(const IProtocol_V2& server) {
 void ServerReturn::AskNow(const IProtocol_V2& server) { Hurry(server, std::chrono::seconds(0)); }
 
 void ServerReturn::AskAtLast(const IProtocol_V2& server, milliseconds limit) {
-  using Clock = std::chrono::steady_clock;
-  const Clock::time_point end = Clock::now() + limit;
+  const auto end = std::chrono::steady_clock::now() + limit;
   std::unique_lock lock(mutex_);
   const auto is_at_rest = [&] {
     const auto line = lines_.find(&server);
@@ -178,11 +177,10 @@ void ServerReturn::AskAtLast(const IProtocol_V2& server, milliseconds limit) {
   if (line == lines_.end()) return;
   line->second.is_asked = true;
   lock.unlock();
-  const auto ask = [this, &server] {
-    AskWaiters(&server);
-    return AERROR::SUCCESS;
-  };
-  RunInterruptibly(ask, std::chrono::ceil<milliseconds>(end - Clock::now()));
+  // A refusal has called Canceled.
+  static_cast<void>(QueueAsyncMeta(new Question(&server), nullptr, ASYNCQ_PRIORITY::kHigh));
+  lock.lock();
+  changed_.wait_until(lock, end, is_at_rest);
 }
 
 void ServerReturn::Hurry(const IProtocol_V2& server, std::chrono::seconds pause) {
@@ -225,6 +223,7 @@ void ServerReturn::AskWaiters(const IProtocol_V2* server) {
     if (line == lines_.end()) return;
     if (line->second.waiters.empty()) {
       lines_.erase(line);
+      changed_.notify_all();
       return;
     }
     Waiter waiter = std::move(line->second.waiters.front());

@@ -23,8 +23,9 @@ inline AERROR ResultFor(Whose whose, std::string* why = nullptr) {
   };
   switch (whose) {
     case Whose::kOurs:
-    case Whose::kToStay:
       return AERROR::SUCCESS;
+    case Whose::kToStay:
+      return AERROR::CANCEL;
     case Whose::kOthers:
       return refuse("Somebody else has saved this file meanwhile.");
     case Whose::kOthersSinceRead:

@@ -21,7 +21,7 @@ AERROR File::FetchList(bool force) {
   const auto look = [self = Self(), connector] {
     const auto parent = self->GetParent();
     const AERROR result = AskAbout(*connector, (parent ? parent : self)->ItemToAskFor());
-    return IsNotFound(result) ? AERROR::SUCCESS : result;
+    return IsNoWord(result) ? result : AERROR::SUCCESS;
   };
   const AERROR result = ServerReturn::Instance().Persist(
       *connector, [&] { return listing().Fetch(force); }, look);
@@ -152,14 +152,11 @@ AERROR File::CreateDirectory(const std::string& name) {
   item.name = name;
   item.attr = kAttrFolder | kAttrNoLongPause;
   std::string message;
+  bool is_lost = false;  // The answer to one of these.
   const auto make = [&] {
-    return CallProtocol(*connector, &message, [&](char** msg) {
+    const AERROR made = CallProtocol(*connector, &message, [&](char** msg) {
       return connector->CreateDirectory(id.c_str(), &item, msg);
     });
-  };
-  bool is_lost = false;  // The answer to one of them.
-  const auto make_noted = [&] {
-    const AERROR made = make();
     is_lost |= MayBeOutage(made);
     return made;
   };
@@ -174,7 +171,7 @@ AERROR File::CreateDirectory(const std::string& name) {
   };
   // Who copies a folder leaves out all that belongs into one that he can't make.
   const Patience patience{.busy = std::chrono::seconds(60)};
-  AERROR result = ServerReturn::Instance().Persist(*connector, make_noted, look, patience);
+  AERROR result = ServerReturn::Instance().Persist(*connector, make, look, patience);
   if (is_lost && result != AERROR::SUCCESS) {
     if (!has_path) ticket.reset();  // A listing passes over what is being changed.
     if (!MayBeOutage(result)) {
