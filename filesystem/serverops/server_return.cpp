@@ -25,13 +25,11 @@ constexpr int kMostFailures = 3;  // Of calls, although the server answers.
 
 std::atomic<milliseconds> g_second = milliseconds(1000);
 
-// Of a Patience, or a pause in it.
-nanoseconds Scaled(nanoseconds time) { return time * g_second.load().count() / 1000; }
-
 // The pause after that many questions or calls.
 nanoseconds PauseAfter(int tries, milliseconds longest) {
   constexpr int kMostDoublings = 8;
-  return Scaled(std::min(kShortestPause * (1 << std::min(tries - 1, kMostDoublings)), longest));
+  return ServerReturn::Limit(
+      std::min(kShortestPause * (1 << std::min(tries - 1, kMostDoublings)), longest));
 }
 
 bool IsOver(const Patience& patience) {
@@ -73,6 +71,8 @@ ServerReturn& ServerReturn::Instance() {
   return *instance;
 }
 
+nanoseconds ServerReturn::Limit(nanoseconds time) { return time * g_second.load().count() / 1000; }
+
 void ServerReturn::SetSecondForTest(milliseconds time) { g_second = time; }
 
 AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AERROR()>& call,
@@ -88,7 +88,7 @@ AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AER
 
     const nanoseconds took = platform::Now() - sent;
     const bool is_busy = result == AERROR::RETRY;
-    const nanoseconds limit = Scaled(is_busy ? patience.busy : patience.away);
+    const nanoseconds limit = Limit(is_busy ? patience.busy : patience.away);
     if (const AERROR answer = AwaitAnswer(server, look, sent, limit, patience)) {
       if (is_unanswered) *is_unanswered = IsNoWord(answer) || answer == AERROR::CANCEL;
       return answer;
@@ -109,7 +109,7 @@ AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AER
 
 AERROR ServerReturn::Ask(const IProtocol_V2& server, const std::function<AERROR()>& look,
                          const Patience& patience) {
-  return AwaitAnswer(server, look, platform::Now(), Scaled(patience.away), patience);
+  return AwaitAnswer(server, look, platform::Now(), Limit(patience.away), patience);
 }
 
 // While the server is away only one of those who wait asks it, in short pauses; once it has
@@ -117,7 +117,7 @@ AERROR ServerReturn::Ask(const IProtocol_V2& server, const std::function<AERROR(
 AERROR ServerReturn::AwaitAnswer(const IProtocol_V2& server, const std::function<AERROR()>& look,
                                  platform::TimePoint since, nanoseconds limit,
                                  const Patience& patience) {
-  const platform::TimePoint least = platform::Now() + Scaled(patience.late);
+  const platform::TimePoint least = platform::Now() + Limit(patience.late);
   for (;;) {
     std::unique_lock lock(mutex_);
     const auto known = silences_.find(&server);

@@ -66,6 +66,8 @@ class ServerReturn {
   // What the server says to `look`, for which this waits while it is away.
   AERROR Ask(const IProtocol_V2& server, const std::function<AERROR()>& look,
              const Patience& patience = {});
+  // How long that part of a Patience lasts.
+  static std::chrono::nanoseconds Limit(std::chrono::nanoseconds time);
   // Makes the seconds of all Patience so long.
   static void SetSecondForTest(std::chrono::milliseconds time);
 

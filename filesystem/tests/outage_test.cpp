@@ -492,6 +492,19 @@ TEST_P(QueuedOutage, AnEditorsBackupGoesOnceTheNewDocumentIsThere) {
   EXPECT_THAT(drive.events().ResultsOf(Event::kError, "doc~"), IsEmpty());
 }
 
+// As when a colleague has locked the document, and an editor makes a backup of it before it saves.
+TEST_P(QueuedOutage, ARenameThatABusyServerDoesNotTakeHoldsUpNoFolderForLong) {
+  server->Put("doc", "old");
+  Mount();
+  Sh("cat doc");
+  ShortenPatience();
+  server->Fail(Op::kMove, AERROR::RETRY, CallScript::kAlways);
+  EXPECT_EQ(Rename("doc", "doc~"), 0);
+  const auto begun = std::chrono::steady_clock::now();
+  EXPECT_EQ(ErrnoOf(open((drive / "doc").c_str(), O_WRONLY | O_CREAT, 0600)), ETIMEDOUT);
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 4s);
+}
+
 // For a minute. Then they are told as refused.
 TEST_P(QueuedOutage, ABusyServerIsGivenTime) {
   for (const char* name : {"deleted", "moved"}) server->Put(name, "x");

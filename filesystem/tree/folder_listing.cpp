@@ -7,6 +7,7 @@
 #include "common/protocol_call.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/base/interruptible_wait.h"
+#include "filesystem/serverops/server_return.h"
 #include "filesystem/tree/file.h"
 #include "filesystem/tree/find_files.h"
 #include "filesystem/tree/tree_context.h"
@@ -326,11 +327,17 @@ void FolderListing::ForgetRefusedRename(const std::string& old_key) {
 
 AERROR FolderListing::AwaitRenamesFrom(const std::string& name) {
   const std::string key = NameKey(name);
-  const milliseconds budget(folder_.UploadDrainBudgetMs());
-  const auto settled = [&] { return !being_vacated_.contains(key); };
+  const milliseconds limit = std::min(milliseconds(folder_.UploadDrainBudgetMs()),
+                                      ceil<milliseconds>(ServerReturn::Limit(Patience().busy)));
+  const auto is_settled = [&] { return !being_vacated_.contains(key); };
   std::unique_lock lock(lock_);
-  if (!settled() && WaitInterruptibly(changed_, lock, budget, settled) != WaitResult::kDone) {
-    return AERROR::TIMEDOUT;
+  // Thousands may be queued. But while a busy server takes none, who waits here holds the folder.
+  while (!is_settled()) {
+    const auto moves_on = [&, queued = being_vacated_.size()] {
+      return is_settled() || being_vacated_.size() < queued;
+    };
+    if (WaitInterruptibly(changed_, lock, limit, moves_on) != WaitResult::kDone)
+      return AERROR::TIMEDOUT;
   }
   return not_vacated_.contains(key) ? AERROR::ACCESS_DENIED : AERROR::SUCCESS;
 }
