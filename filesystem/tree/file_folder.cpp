@@ -59,6 +59,12 @@ AERROR File::GetFile(const std::string& name, bool force_list, std::shared_ptr<F
   };
   if (find() || (listing().AwaitIfDue() && find())) return AERROR::SUCCESS;
   if (IsNotFound(listed)) return AERROR::FILE_NOT_FOUND;
+  // A drop box: who may not list it may still know a name in it, or put in a new one.
+  if (listed == AERROR::ACCESS_DENIED && server().ids_are_paths) {
+    const AERROR found = FindUnlisted(name, 0);
+    if (found == AERROR::ALREADY_EXISTS && find()) return AERROR::SUCCESS;
+    return found == AERROR::SUCCESS ? AERROR::FILE_NOT_FOUND : found;
+  }
   return listed == AERROR::SUCCESS ? AERROR::FILE_NOT_FOUND : listed;
 }
 

@@ -21,6 +21,7 @@
 #include "connectors/tests/fake/socket_server.h"
 #include "platform/loopback.h"
 #include "tests/support/support.h"
+#include "tests/system/service.h"
 
 CONNECTOR_CONFORMANCE(FtpRow("ProFtpd", ServerKind::kProFtpd),
                       FtpRow("ProFtpdListOverTls", ServerKind::kProFtpd,
@@ -871,6 +872,21 @@ TEST_F(Ftp, EndsWithoutWaitingForASilentServer) {
   auto ended = std::async(std::launch::async, [&] { drive_.reset(); });
   EXPECT_EQ(ended.wait_for(30s), std::future_status::ready);
   storage_->Thaw();
+}
+
+TEST(MountedFtp, AFolderThatMayNotBeListedTakesFilesAllTheSame) {
+  FtpStorage storage(ServerKind::kVsftpd, {{"USER_ID", "1"}});
+  const std::string box = storage.OnDisk("/box");
+  WriteFile(box + "/theirs", "old");
+  for (const std::string& path : {box, box + "/theirs"}) ASSERT_EQ(chown(path.c_str(), 1, 1), 0);
+  std::filesystem::permissions(box, static_cast<std::filesystem::perms>(0333));
+  Service service;
+  const Drive drive = service.Mount(Drive("Office", storage.Drive()));
+  EXPECT_THAT(Shell("ls '" + (drive / "box") + "'").output, HasSubstr("Permission denied"));
+  WriteFile(drive / "box/mine", "new");
+  EXPECT_EQ(ReadFile(drive / "box/theirs"), "old");
+  service.Unmount(drive);
+  EXPECT_EQ(ReadFile(box + "/mine"), "new");
 }
 
 }  // namespace
