@@ -11,7 +11,13 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-class Editing : public WizardTest {
+// Before the programs, which inherit it: a refused password is tried again before the user is
+// asked.
+struct ShortPauses {
+  ShortPauses() { setenv("TS_RETRY_SECOND_MS", "20", 1); }
+};
+
+class Editing : ShortPauses, public WizardTest {
  protected:
   QString storageAddress() {
     return JsonObject(storage_.Drive().sign_in).TextAt("values/url/value").c_str();
