@@ -129,7 +129,7 @@ class FileOperation : public FileUpload {
   void ReleaseFetched();
   // On a folder, for a delete that has returned to its program: tells the user that `name` is still
   // on the server, and has it listed again.
-  std::function<void(AERROR)> ReportOfLateRefusal(const std::string& name);
+  FailureReport ReportOfLateRefusal(const std::string& name);
   virtual std::shared_ptr<FileOperation> FindSiblingByName(const std::string& name) = 0;
   bool NameTakenByAnotherNode();
 

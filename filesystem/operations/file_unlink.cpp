@@ -259,15 +259,16 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   return AERROR::SUCCESS;
 }
 
-std::function<void(AERROR)> FileOperation::ReportOfLateRefusal(const std::string& name) {
-  return [weak = weak_from_this(), name](AERROR result) {
+FailureReport FileOperation::ReportOfLateRefusal(const std::string& name) {
+  return [weak = weak_from_this(), name](const DeleteOutcome& outcome) {
     const std::shared_ptr<FileOperation> folder = Of(weak.lock());
     if (!folder) return;
     folder->OweRelist();
     // The backup of a document that couldn't be sent is kept on purpose.
-    const FS_EVENT event = result == AERROR::CANCEL ? FS_EVENT::kDelete : FS_EVENT::kLateDelete;
-    folder->Error(event, result, JoinPath(folder->BuildLocalPath('/'), name).c_str(),
-                  JoinPath(folder->BuildOriginPath(), name).c_str(), nullptr);
+    const bool is_kept = outcome.result == AERROR::CANCEL;
+    folder->Error(is_kept ? FS_EVENT::kDelete : FS_EVENT::kLateDelete, outcome.result,
+                  JoinPath(folder->BuildLocalPath('/'), name).c_str(),
+                  JoinPath(folder->BuildOriginPath(), name).c_str(), outcome.message.c_str());
   };
 }
 

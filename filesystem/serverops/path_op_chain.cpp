@@ -24,21 +24,22 @@ struct PendingPathOp {
   PendingPathOp(Kind kind, std::string path) : kind(kind), path(std::move(path)) {}
 
   bool IsCallerRun() const { return kind == Kind::kCallerMove || kind == Kind::kUpload; }
-  void Conclude(AERROR result) {
-    if (!told.exchange(true) && result != AERROR::SUCCESS && on_failure) on_failure(result);
+  void Conclude(const DeleteOutcome& outcome) {
+    if (!told.exchange(true) && outcome.result != AERROR::SUCCESS && on_failure)
+      on_failure(outcome);
   }
   // Its program was told that it is done: it ends only with the server's word.
   Ran End(const DeleteOutcome& outcome) {
     if (outcome.is_unanswered) return Ran::kWithoutAnswer;
-    Conclude(IsNotFound(outcome.result) ? AERROR::SUCCESS : outcome.result);
+    Conclude(IsNotFound(outcome.result) ? DeleteOutcome() : outcome);
     return Ran::kToItsEnd;
   }
 
   const Kind kind;
-  const std::string path;                  // For the log.
-  std::function<Ran()> run;                // Empty when the caller does the work.
-  std::function<void(AERROR)> on_failure;  // May be empty.
-  std::atomic<bool> told = false;          // Its outcome is told once, by whoever sets this.
+  const std::string path;          // For the log.
+  std::function<Ran()> run;        // Empty when the caller does the work.
+  FailureReport on_failure;        // May be empty.
+  std::atomic<bool> told = false;  // Its outcome is told once, by whoever sets this.
   // Of a delete or move: what is asked about while the server doesn't answer.
   std::weak_ptr<IProtocol_V2> server;
   _FS_FILE_V2 item;
@@ -87,7 +88,7 @@ class PathOpChain::AsyncServerOp final : public IAsyncObj {
   void Canceled(void*) override {
     TS_LOG(ERROR, kLogFileSystem, "B-PATHOP %s GIVEN UP -- %s -- the drive is going away",
            entry_->kind == Kind::kMove ? "MOVE" : "DELETE", entry_->path.c_str());
-    entry_->Conclude(AERROR::CANCEL);
+    entry_->Conclude({.result = AERROR::CANCEL});
     Finish();
   }
 
@@ -115,7 +116,7 @@ std::string PathOpChain::MakeKey(const std::string& scope, const std::string& pa
 
 void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
                               std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
-                              DeleteGuard guard, std::function<void(AERROR)> on_failure,
+                              DeleteGuard guard, FailureReport on_failure,
                               const std::string& name_path) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kDelete, path);
   entry->on_failure = std::move(on_failure);
@@ -215,8 +216,7 @@ void PathOpChain::Resume(const Entry& entry) {
 void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std::string& name_path,
                                             std::shared_ptr<IProtocol_V2> protocol,
                                             const _FS_FILE_V2& item, LeftoverChecks checks,
-                                            const Entry& upload,
-                                            std::function<void(AERROR)> on_failure) {
+                                            const Entry& upload, FailureReport on_failure) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kLeftoverDelete, item.id);
   entry->on_failure = std::move(on_failure);
   entry->server = protocol;
@@ -235,7 +235,8 @@ void PathOpChain::QueueMove(const std::string& scope, const std::string& source_
                             std::function<void(const MoveOutcome&)> on_end) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kMove, target_path);
   ServerMove move{.source_id = source_path, .target_dir = target_dir, .item = item};
-  if (on_end) entry->on_failure = [on_end](AERROR result) { on_end({.result = result}); };
+  if (on_end)
+    entry->on_failure = [on_end](const auto& failed) { on_end({.result = failed.result}); };
   entry->server = protocol;
   entry->item = item;
   entry->item.id = source_path;
@@ -571,7 +572,7 @@ void PathOpChain::GiveUp(const std::string& scope) {
     if (key.starts_with(prefix)) entries.insert(entries.end(), line.begin(), line.end());
   }
   lock.unlock();
-  for (const Entry& entry : entries) entry->Conclude(AERROR::TIMEDOUT);
+  for (const Entry& entry : entries) entry->Conclude({.result = AERROR::TIMEDOUT});
   for (const Entry& entry : entries) Resume(entry);  // To let go of its place.
 }
 

@@ -39,7 +39,7 @@ class PathOpChain {
   // `on_failure` also hears, as CANCEL, that the guard has kept the item.
   void QueueDelete(const std::string& scope, const std::string& path,
                    std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
-                   DeleteGuard guard = {}, std::function<void(AERROR)> on_failure = {},
+                   DeleteGuard guard = {}, FailureReport on_failure = {},
                    const std::string& name_path = {});
   // Something has happened that a guard may be waiting for. They are also asked five times a
   // second.
@@ -50,7 +50,7 @@ class PathOpChain {
   void QueueUnlinkedUploadDelete(const std::string& scope, const std::string& name_path,
                                  std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                                  LeftoverChecks checks, const Entry& upload = {},
-                                 std::function<void(AERROR)> on_failure = {});
+                                 FailureReport on_failure = {});
   // `item` carries the new name. `on_end` may be empty.
   void QueueMove(const std::string& scope, const std::string& source_path,
                  const std::string& target_dir, const std::string& target_path,

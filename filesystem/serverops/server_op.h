@@ -51,6 +51,7 @@ struct DeleteOutcome {
   std::string message;         // The connector's, after a failure.
   bool is_unanswered = false;  // It failed for want of an answer, and may be done.
 };
+using FailureReport = std::function<void(const DeleteOutcome&)>;
 struct MoveOutcome {
   AERROR result = AERROR::SUCCESS;
   std::string message;         // The connector's, after a failure.

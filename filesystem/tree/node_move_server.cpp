@@ -190,7 +190,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
       PathOpChain::Instance().QueueDelete(mount_point_, old.id, connector_, old, {},
                                           folder_->ReportOfLateRefusal(aside_name));
     } else if (left.result != AERROR::SUCCESS && !IsNotFound(left.result)) {
-      folder_->ReportOfLateRefusal(aside_name)(left.result);
+      folder_->ReportOfLateRefusal(aside_name)(left);
       folder_->listing().Forget();
     }
     return result;
