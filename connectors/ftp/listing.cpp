@@ -104,7 +104,10 @@ Reply FTP::ListWithHidden(const std::string& path, std::vector<ListedItem>& item
   if (list_all_ == ListAll::kWorks || (!all.ok() && !option_refused)) return all;
   items.clear();
   const Reply plain = ListWith("LIST", path, items);
-  if (plain.ok() && (option_refused || items.size() > 1)) list_all_ = ListAll::kRefused;
+  if (plain.ok() && (option_refused || items.size() > 1)) {
+    list_all_ = ListAll::kRefused;
+    shows_folders_themselves_ = false;
+  }
   return plain;
 }
 
