@@ -147,8 +147,6 @@ void WebDAV::NoteTaken(const _CURLRTN& answer) {
 AERROR WebDAV::BeforeAttempt() {
   std::unique_lock lock(mutex_);
   if (!trust_.IsInDoubt() || trying_thread_ == std::this_thread::get_id()) return AERROR::SUCCESS;
-  if (!sign_in_trial_.valid() && std::chrono::steady_clock::now() < trust_.next_try())
-    return AERROR::AUTH_RETRY;
   lock.unlock();
   const AERROR result = TrySignIn();
   const bool may_go_on = result == AERROR::ACCESS_DENIED || result == AERROR::RETRY;
@@ -168,12 +166,14 @@ AERROR WebDAV::TrySignIn() {
     lock.unlock();
     return other.get();
   }
+  const auto now = std::chrono::steady_clock::now();
+  // Also for one whose request was under way when the last trial ended.
+  if (now < trust_.next_try()) return AERROR::AUTH_RETRY;
   std::promise<AERROR> outcome;
   sign_in_trial_ = outcome.get_future();
   trying_thread_ = std::this_thread::get_id();
   const PasswordTrust before = trust_;
   const intptr_t sign_in = settings_.sign_in;
-  const auto now = std::chrono::steady_clock::now();
   // The first refusal is that which has brought us here.
   if (!trust_.IsInDoubt())
     static_cast<void>(trust_.Survives(SignInRefusal::kWrongPassword, now, true, true));

@@ -61,6 +61,14 @@ TEST_F(SabreDav, APasswordThatHasWorkedIsTriedOnceMoreWhenTheAccountsWereAway) {
   ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
   std::vector<Connection::Item> items;
   WriteFile(server_.state() / "password", "none");
+  std::vector<std::future<AERROR>> looks;  // Some are refused when the first trial has ended.
+  while (looks.size() < 8) {
+    looks.push_back(std::async(std::launch::async, [&c] {
+      Connection::Item root = c.Root();
+      return c.Info(&root);
+    }));
+  }
+  for (auto& look : looks) EXPECT_EQ(look.get(), AERROR::AUTH_RETRY);
   for (int times = 0; times < 15; ++times)
     EXPECT_EQ(c.List(c.Root(), &items), AERROR::AUTH_RETRY) << "and hardly any of them is sent";
   WriteFile(server_.state() / "password", kServerPassword);
