@@ -22,6 +22,8 @@ constexpr milliseconds kClockCheck{500};
 constexpr milliseconds kShortestPause{250}, kLongestPauseOfPrograms{1000}, kLongestBusyPause{8000};
 constexpr milliseconds kPauseCheck{10};
 constexpr int kMostFailures = 3;  // Of calls, although the server answers.
+// A connector tries a sign-in that is refused for now once more after a minute.
+constexpr std::chrono::seconds kLongestDoubt{70}, kPauseInDoubt{1};
 
 std::atomic<milliseconds> g_second = milliseconds(1000);
 
@@ -166,21 +168,29 @@ void ServerReturn::NoteAnswer(const IProtocol_V2& server) {
 void ServerReturn::AskNow(const IProtocol_V2& server) { Hurry(server, std::chrono::seconds(0)); }
 
 void ServerReturn::AskAtLast(const IProtocol_V2& server, milliseconds limit) {
+  const platform::TimePoint end = platform::Now() + Limit(kLongestDoubt);
+  while (AskOnce(server, limit) == AERROR::AUTH_RETRY && platform::Now() < end)
+    std::this_thread::sleep_for(Limit(kPauseInDoubt));
+}
+
+AERROR ServerReturn::AskOnce(const IProtocol_V2& server, milliseconds limit) {
   const auto end = std::chrono::steady_clock::now() + limit;
   std::unique_lock lock(mutex_);
   const auto is_at_rest = [&] {
     const auto line = lines_.find(&server);
     return releases_ == 0 && (line == lines_.end() || !line->second.is_asked);
   };
-  if (!changed_.wait_until(lock, end, is_at_rest)) return;
+  if (!changed_.wait_until(lock, end, is_at_rest)) return AERROR::TIMEDOUT;
   const auto line = lines_.find(&server);
-  if (line == lines_.end()) return;
+  if (line == lines_.end()) return AERROR::SUCCESS;
   line->second.is_asked = true;
   lock.unlock();
   // A refusal has called Canceled.
   static_cast<void>(QueueAsyncMeta(new Question(&server), nullptr, ASYNCQ_PRIORITY::kHigh));
   lock.lock();
-  changed_.wait_until(lock, end, is_at_rest);
+  if (!changed_.wait_until(lock, end, is_at_rest)) return AERROR::TIMEDOUT;
+  const auto left = lines_.find(&server);
+  return left == lines_.end() ? AERROR::SUCCESS : left->second.answer;
 }
 
 void ServerReturn::Hurry(const IProtocol_V2& server, std::chrono::seconds pause) {
@@ -237,6 +247,7 @@ void ServerReturn::AskWaiters(const IProtocol_V2* server) {
     if (!IsNoWord(answer)) break;
     waiting.pause = std::min(waiting.pause * 2, kLongestPause);
     waiting.asked = platform::Now();
+    waiting.answer = answer;
     // Each question with a password that is no longer right may bring the account closer to being
     // locked.
     const bool may_lock_out = answer == AERROR::AUTH_FAILED;

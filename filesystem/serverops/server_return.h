@@ -76,8 +76,8 @@ class ServerReturn {
   void NoteAnswer(const IProtocol_V2& server);
   // Something else needs what waits.
   void AskNow(const IProtocol_V2& server);
-  // Before the drive goes: asks about what waits, and gives the answer that time. Whatever can go
-  // on has begun to when this returns.
+  // Before the drive goes: asks about what waits, and gives the answer that time, or a minute while
+  // the sign-in is refused for now. Whatever can go on has begun to when this returns.
   void AskAtLast(const IProtocol_V2& server, std::chrono::milliseconds limit);
   // A new connector may have the address of one that is gone.
   void Forget(const IProtocol_V2& server);
@@ -88,7 +88,8 @@ class ServerReturn {
     std::list<Waiter> waiters;
     std::chrono::seconds pause = kFirstPause;
     platform::TimePoint asked = platform::Now(), due = asked + pause;
-    bool is_asked = false;  // A Question is on its way.
+    bool is_asked = false;            // A Question is on its way.
+    AERROR answer = AERROR::SUCCESS;  // To the last.
   };
 
   // A server that has given no answer to a look that programs wait for.
@@ -103,6 +104,7 @@ class ServerReturn {
                      const Patience& patience);
   void Hurry(const IProtocol_V2& server, std::chrono::seconds pause);
   void Watch();
+  AERROR AskOnce(const IProtocol_V2& server, std::chrono::milliseconds limit);
   void AskWaiters(const IProtocol_V2* server);
   void Release(const IProtocol_V2* server);
 

@@ -1,6 +1,7 @@
 // What was saved goes out when the server is back, and only then.
 #include <sys/stat.h>
 
+#include <future>
 #include <thread>
 
 #include "filesystem/tests/upload_fixture.h"
@@ -195,6 +196,24 @@ TEST_P(Outage, AnUnmountSendsWhatHasWaitedForAServerThatIsBack) {
   Sh("echo new > a");
   ASSERT_TRUE(drive.Settle());
   server->Heal();
+  ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  EXPECT_EQ(server->ContentOf("a"), "new\n");
+  EXPECT_THAT(drive.Journal(), IsEmpty());
+}
+
+// The connector tries the sign-in once more after a minute.
+TEST_P(Outage, AnUnmountWaitsForASignInThatIsRefusedForNow) {
+  ShortenPatience();
+  server->Put("a", "old");
+  Mount();
+  Sh("cat a");
+  BeginOutage(AERROR::AUTH_RETRY);
+  Sh("echo new > a");
+  ASSERT_TRUE(drive.Settle());
+  const auto accounts_return = std::async(std::launch::async, [&] {
+    std::this_thread::sleep_for(1s);
+    server->Heal();
+  });
   ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
   EXPECT_EQ(server->ContentOf("a"), "new\n");
   EXPECT_THAT(drive.Journal(), IsEmpty());
