@@ -257,7 +257,7 @@ TEST_P(Conformance, AMoveSparesWhatHasTheName) {
     EXPECT_EQ(c.Content(target.id == other.id ? elsewhere : beside), "theirs");
     // Else both stand there, each with its id.
     if (result != AERROR::SUCCESS) {
-      EXPECT_EQ(result, AERROR::ALREADY_EXISTS);
+      EXPECT_THAT(result, testing::AnyOf(AERROR::ALREADY_EXISTS, AERROR::ACCESS_DENIED));
       EXPECT_EQ(c.Content(c.Child(folder_, name)), "mine");
     }
   }

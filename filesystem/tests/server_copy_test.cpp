@@ -751,6 +751,10 @@ TEST_P(ReplacedDocument, IsNotLostWhenTheUserGivesTheUploadUp) {
   ASSERT_TRUE(Eventually([&] { return EndsOf("saved").size() == 2; }));
   server->Heal();
   EXPECT_EQ(ReadFile(drive / "doc"), "old");
+  EXPECT_TRUE(Eventually([&] {
+    platform::AdvanceClockForTest(10s);  // What waits for the server asks in pauses.
+    return server->Content() == expected;
+  }));
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->Content(), expected);
   EXPECT_TRUE(Eventually([&] { return ReadTree(drive.path()) == expected; }));
