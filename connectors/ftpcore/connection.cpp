@@ -241,11 +241,13 @@ int connection::BeforeRequest(void* self, char* peer, char* local, int, int loca
   return CURL_PREREQFUNC_OK;
 }
 
-// For a request in the folder of the one before libcurl stays there. But that may have got another
-// name since, or be gone.
+// For a request in the folder where the session is libcurl stays there. But that may have got
+// another name since, or be gone.
 void connection::EnterAnew(const std::string& path) {
   entering_.reset();
-  const bool stays = std::exchange(path_, path) == path;
+  const bool stays = folder_ == path;
+  const bool is_absolute = path.starts_with("//");
+  if (path.ends_with('/') || !is_absolute) folder_ = path;  // Else the file is reached from here.
   const bool is_below = path.ends_with('/') && path.size() > std::string_view("//").size();
   if (settings_.type != Settings::Type::kFtp || !stays || !is_below) return;
   const char* start = nullptr;

@@ -84,7 +84,7 @@ class connection {
   std::optional<KnownHost> known_host_;
   CurlList greeting_;   // the commands that every new FTP session needs
   CurlList entering_;   // those that the request needs in a session that was there
-  std::string path_;    // of the last request
+  std::string folder_;  // the path that has led the session to where it is
   int local_port_ = 0;  // tells one session from the next
   std::chrono::steady_clock::time_point last_used_;
   bool needs_tickets_ = false;  // FTP over TLS 1.3: see SetFtpOptions

@@ -505,16 +505,22 @@ TEST_F(Ftp, AFolderThatIsGoneIsNotTakenForAFailure) {
 // As when a new version of it is put in its place.
 TEST_F(Ftp, AFolderThatHasTakenAnothersNameIsListedAsItIs) {
   OnEveryServer([&] {
-    WriteFile(storage_->OnDisk("/site/old"), "x");
-    WriteFile(storage_->OnDisk("/made/new"), "x");
-    const Item site = drive_->Child(root_, "site");
-    EXPECT_THAT(drive_->Names(site), ElementsAre("old"));
-    std::filesystem::rename(storage_->OnDisk("/site"), storage_->OnDisk("/kept"));
-    std::filesystem::rename(storage_->OnDisk("/made"), storage_->OnDisk("/site"));
-    EXPECT_THAT(drive_->Names(site), ElementsAre("new"));
-    std::filesystem::remove_all(storage_->OnDisk("/site"));
-    std::vector<Item> items;
-    EXPECT_EQ(drive_->List(site, &items), AERROR::FILE_NOT_FOUND);
+    for (const char* start : {"/a", "//b"}) {  // From the user's folder, and from the top.
+      SCOPED_TRACE(start);
+      const std::string base = storage_->OnDisk(start);
+      WriteFile(base + "/site/old", "x");
+      WriteFile(base + "/made/new", "x");
+      ASSERT_EQ(Connect(Address(storage_->Url() + start)), AERROR::SUCCESS);
+      const Item site = drive_->Child(root_, "site");
+      EXPECT_THAT(drive_->Names(site), ElementsAre("old"));
+      EXPECT_EQ(drive_->Content(drive_->Child(site, "old")), "x");
+      std::filesystem::rename(base + "/site", base + "/kept");
+      std::filesystem::rename(base + "/made", base + "/site");
+      for (int times = 0; times < 2; ++times) EXPECT_THAT(drive_->Names(site), ElementsAre("new"));
+      std::filesystem::remove_all(base + "/site");
+      std::vector<Item> items;
+      EXPECT_EQ(drive_->List(site, &items), AERROR::FILE_NOT_FOUND);
+    }
   });
 }
 
