@@ -21,6 +21,8 @@ bool FolderRequest::IsVain() {
   return t_is_given_up;
 }
 
+void FolderRequest::GiveUp() { t_is_given_up = t_is_given_up || t_is_vain; }
+
 bool FolderRequest::IsGivenUp() { return t_is_given_up; }
 
 AERROR FolderRequest::Explain(AERROR result) {

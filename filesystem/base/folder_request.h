@@ -20,6 +20,8 @@ class FolderRequest {
   static bool IsGivenUp();
   // What to tell the program: TIMEDOUT for a CANCEL that comes from this.
   static AERROR Explain(AERROR result);
+  // The request waits in vain for another reason. Does nothing on other threads.
+  static void GiveUp();
   // Before anything is changed on the server: false when that is silent. What has been sent can't
   // be called back, so from then on its end is waited for. Always true on other threads.
   [[nodiscard]] static bool BeginSending();

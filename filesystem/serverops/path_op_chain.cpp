@@ -313,6 +313,7 @@ void PathOpChain::Complete(const Entry& entry) {
     --running_;
     --pending_;
     if (entry->kind == Kind::kMove) --pending_moves_;
+    moved_on_ = platform::Now();
   }
   RemoveLocked(entry);
   completed_.notify_all();
@@ -384,7 +385,8 @@ bool PathOpChain::Wait(std::unique_lock<std::mutex>& lock, unsigned long long ma
 }
 
 // The same, but when `awaited` finds what waits for the server, that is asked at once, and this
-// waits no longer than for its answer.
+// waits no longer than for its answer. Nor does who keeps a folder from others wait for long while
+// a busy server lets nothing through.
 bool PathOpChain::WaitUnlessSilent(std::unique_lock<std::mutex>& lock, unsigned long long max_ms,
                                    const std::function<bool()>& done,
                                    const std::function<Entry()>& awaited,
@@ -395,7 +397,10 @@ bool PathOpChain::WaitUnlessSilent(std::unique_lock<std::mutex>& lock, unsigned 
        left -= std::min(left, kGiveUpCheckMs)) {
     if (Wait(lock, std::min(left, kGiveUpCheckMs), done)) return true;
     const Entry silent = awaiting_server_ > 0 ? awaited() : nullptr;
+    const auto stands_still = platform::Now() - std::max(begun, moved_on_);
+    const bool is_vain = running_ > 0 && stands_still >= ServerReturn::Limit(Patience().busy);
     lock.unlock();
+    if (is_vain) FolderRequest::GiveUp();
     gives_up =
         IsWaitInterrupted() || (give_up && give_up()) || (silent && StaysSilent(*silent, begun));
     lock.lock();

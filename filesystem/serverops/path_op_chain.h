@@ -139,5 +139,6 @@ class PathOpChain {
   int running_ = 0;
   int pending_ = 0;
   int pending_moves_ = 0;
-  int awaiting_server_ = 0;  // Of the pending ones.
+  platform::TimePoint moved_on_;  // When the last of them ended.
+  int awaiting_server_ = 0;       // Of the pending ones.
 };

@@ -524,6 +524,22 @@ TEST_P(QueuedOutage, ARenameThatABusyServerDoesNotTakeHoldsUpNoFolderForLong) {
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 4s);
 }
 
+TEST_P(QueuedOutage, NorDoesADeleteThatABusyServerDoesNotTake) {
+  for (const char* name : {"docs/a", "more/b", "doc", "new"}) server->Put(name, "x");
+  Mount();
+  Sh("cat doc; ls docs more");
+  ShortenPatience();
+  server->Fail(Op::kDelete, AERROR::RETRY, CallScript::kAlways);
+  for (const char* command : {"rm docs/a; ! rmdir docs", "rm more/b; ! mv more less"}) {
+    const auto begun = std::chrono::steady_clock::now();
+    Sh(command);
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, 4s) << command;
+  }
+  server->Heal();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"doc", "x"}, {"docs/", ""}, {"more/", ""}, {"new", "x"}}));
+}
+
 // For a minute. Then they are told as refused.
 TEST_P(QueuedOutage, ABusyServerIsGivenTime) {
   for (const char* name : {"deleted", "moved"}) server->Put(name, "x");
