@@ -91,21 +91,26 @@ AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AER
     const nanoseconds took = platform::Now() - sent;
     const bool is_busy = result == AERROR::RETRY;
     const nanoseconds limit = Limit(is_busy ? patience.busy : patience.away);
-    if (const AERROR answer = AwaitAnswer(server, look, sent, limit, patience)) {
+    if (!is_busy) ++failures;
+    // Before the look, and not after it: the call must meet what the look has found.
+    const nanoseconds pause =
+        failures < kMostFailures
+            ? std::min(PauseAfter(tries, kLongestBusyPause), begun + limit - platform::Now())
+            : nanoseconds(0);
+    const bool goes_on = pause <= nanoseconds(0) || Pause(pause, patience);
+    if (const AERROR answer =
+            goes_on ? AwaitAnswer(server, look, sent, limit, patience) : AERROR::CANCEL) {
       if (is_unanswered) *is_unanswered = IsNoWord(answer) || answer == AERROR::CANCEL;
       return answer;
     }
 
     // What takes long the connector has repeated itself. But one that has got nothing at all may
     // have waited on a line that the server has forgotten.
-    if (!is_busy) ++failures;
     const bool is_forgotten = result == AERROR::TIMEDOUT && failures == 1;
     const nanoseconds left = begun + limit - platform::Now();
     const bool is_in_time = left > (is_busy ? nanoseconds(0) : took);
     if (failures == kMostFailures || !(is_in_time || is_forgotten))
       return is_busy ? AERROR::TIMEDOUT : result;
-    const nanoseconds pause = PauseAfter(tries, kLongestBusyPause);
-    if (!Pause(is_busy ? std::min(pause, left) : pause, patience)) return AERROR::CANCEL;
   }
 }
 

@@ -146,6 +146,22 @@ TEST_F(Persistence, RepeatsACallAsLongAsThatMayHelp) {
   }
 }
 
+// Or what somebody saves in the pause would be taken for what the look has found.
+TEST_F(Persistence, PausesBeforeTheLookAndNotAfterIt) {
+  platform::TimePoint looked;
+  nanoseconds since_look{};
+  const auto call = [&] {
+    since_look = platform::Now() - looked;
+    return ++calls < 6 ? AERROR::RETRY : AERROR::SUCCESS;  // The last pause is of 4 s.
+  };
+  const auto look = [&] {
+    looked = platform::Now();
+    return AERROR::SUCCESS;
+  };
+  EXPECT_EQ(waits.Persist(server, call, look), AERROR::SUCCESS);
+  EXPECT_LT(since_look, 2s);
+}
+
 TEST_F(Persistence, EndsWithWhatTheLookFinds) {
   const auto lost = [this] { return ++calls, AERROR::TIMEDOUT; };
   for (const AERROR found : {AERROR::FILE_NOT_FOUND, AERROR::ALREADY_EXISTS, AERROR::AUTH_FAILED}) {
