@@ -352,9 +352,10 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
   const auto is_expected = [&](long long size, const std::string& tag) {
     return IsExpectedVersion({size, tag}, confirmed);
   };
+  platform::TimePoint asked;
   CountingSink counter(sink, offset, is_expected, [&](long long bytes) {
     std::lock_guard lock(GetUpdateLock());
-    binding().untold.Add(bytes);
+    binding().untold.Add(bytes, asked);
   });
   const auto give_up = [&] { return !handle->IsOpened(); };
   for (;;) {
@@ -384,6 +385,7 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
 
     std::string message;
     if (result == AERROR::SUCCESS && handle->IsOpened()) {
+      asked = platform::Now();
       result = CallProtocol(*connector, &message, [&](char** msg) {
         return connector->Read(id.c_str(), start, end - start, handle, &counter, msg);
       });

@@ -95,13 +95,13 @@ class FileCache : public FileBase, public IFetch {
   // What has come in downloads that told no version, so that a save may have crossed them. Only a
   // look-up that was asked for after the last byte shows that.
   struct UntoldDownloads {
-    void Add(long long length) {
+    void Add(long long length, platform::TimePoint when_asked) {
+      if (bytes == 0) asked = when_asked;
       last = platform::Now();
-      if (bytes == 0) first = last;
       bytes += length;
     }
     long long bytes = 0;
-    platform::TimePoint first, last;
+    platform::TimePoint asked, last;  // The first request, and the last byte.
   };
   UntoldDownloads GetUntoldDownloads() const;
   void ConfirmDownloads(platform::TimePoint asked);

@@ -342,6 +342,22 @@ TEST_P(Unreported, ASaveThatCrossesTheDownloadsIsNeitherMixedNorOverwritten) {
   ExpectEverywhere(theirs);
 }
 
+// A frozen server reads what has the name when it goes on.
+TEST_P(Unreported, ASmallFileThatAnOutageHasHeldUpIsNotCutToItsFormerLength) {
+  server->LetTimePass(-1min);
+  server->Put("a", "short");
+  server->LetTimePass(1min);
+  Mount();
+  Sh("ls -l");
+  const auto frozen = server->Hold(Op::kRead, "a", 1);
+  auto content = std::async([&] { return Shell("cat '" + drive / "a" + "'").output; });
+  ASSERT_TRUE(frozen->WaitForArrival());
+  server->Put("a", "longer than that");
+  platform::AdvanceClockForTest(2s);
+  frozen->Open();
+  EXPECT_NE(content.get(), "longe");
+}
+
 // Of equal size, so that the download itself tells no difference.
 TEST_P(Unreported, TheFirstBytesComeBesideTheLookUpButNeverThoseOfAnotherVersion) {
   const std::string first = first_.substr(0, 100'000), second = second_.substr(0, 100'000);
