@@ -22,11 +22,14 @@ constexpr char kAccountName[] = "account_name";
 // costs a mount anew when it changes. A form has one of the passwords.
 constexpr const char* kPasswords[] = {"password", "api_key", "application_key", "access_key"};
 constexpr const char* kKeyValues[] = {"key_file", "passphrase"};
+// Of B2's key, which has a new one with each new secret.
+constexpr char kKeyId[] = "account_id";
 // Days of hourly renewals.
 constexpr size_t kMostReplacedTokens = 256;
 
 bool IsSecret(const std::string& value) {
-  return std::ranges::count(kPasswords, value) > 0 || std::ranges::count(kKeyValues, value) > 0;
+  return std::ranges::count(kPasswords, value) > 0 || std::ranges::count(kKeyValues, value) > 0 ||
+         value == kKeyId;
 }
 
 std::string NameAtAccount(const JsonObject& record) {
@@ -158,11 +161,16 @@ JsonObject TokensOf(const JsonObject& record) {
 
 JsonObject SignInOf(const JsonObject& record) {
   JsonObject sign_in = TokensOf(record);
+  const auto typed = [&](const std::string& value) {
+    return record.TextAt(("connect_info/values/" + value + "/value").c_str());
+  };
   const auto take = [&](const std::string& value, const char* name) {
-    const std::string text = record.TextAt(("connect_info/values/" + value + "/value").c_str());
-    if (!text.empty()) sign_in.Insert(name, text);
+    if (const std::string text = typed(value); !text.empty()) sign_in.Insert(name, text);
   };
   for (const char* password : kPasswords) take(password, "password");
+  if (const std::string id = typed(kKeyId); !id.empty() && sign_in.Find("password")) {
+    sign_in.Insert("password", id + ':' + sign_in.TextAt("password"));
+  }
   for (const char* value : kKeyValues) take(value, value);
   // A key goes before a password, and a mount that has had one keeps it until it is told otherwise.
   if (sign_in.Find("password") && !sign_in.Find("key_file")) {

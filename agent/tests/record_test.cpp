@@ -44,5 +44,17 @@ TEST(Storage, IsAnotherWhenFilesWouldLandElsewhere) {
   EXPECT_TRUE(NamesOtherStorage(browser, again));
 }
 
+// B2 gives each secret an id of its own, so a mounted drive needs both.
+TEST(Storage, ANewKeyIsHandedOverWithItsId) {
+  const auto record = [](const char* id, const char* secret) {
+    return JsonObject(string_format(
+        R"({"type":"backblazeb2","connect_info":{"values":{"account_id":{"value":"%s"},
+            "application_key":{"value":"%s"}}}})",
+        id, secret));
+  };
+  EXPECT_FALSE(NamesOtherStorage(record("id1", "old"), record("id2", "new")));
+  EXPECT_EQ(SignInOf(record("id2", "new")).TextAt("password"), "id2:new");
+}
+
 }  // namespace
 }  // namespace agent

@@ -32,11 +32,14 @@ std::string BackBlazeB2::OptionForm() {
       .Text();
 }
 
-// The new secret of the key, while the drive is mounted. Its token is renewed when that is refused.
+// A new key while the drive is mounted: "ID:SECRET", as B2 gives each secret an id of its own. The
+// token is renewed when that is refused.
 void BackBlazeB2::OnOption(const std::string& name, const std::string& value) {
   if (name != "password" || value.empty()) return;
+  const size_t colon = value.find(':');
   const std::lock_guard lock(mutex_);
-  key_.secret = value;
+  if (colon != value.npos) key_.id = value.substr(0, colon);
+  key_.secret = value.substr(colon + 1);
 }
 
 void BackBlazeB2::OnOptionField(const std::string& name, JsonObject& entry) {
@@ -64,11 +67,11 @@ AERROR BackBlazeB2::Connect(IProtocolAuth* auth, const char* sign_in_json) {
     const std::lock_guard lock(mutex_);
     key_ = std::move(given);
   }
-  const AERROR result = Authorize();
-  return result == AERROR::AUTH_FAILED ? AERROR::FAILED : result;
+  const AERROR result = Authorize(/*mounted=*/false);
+  return sign_in_refused() ? AERROR::ACCESS_DENIED : result;
 }
 
-AERROR BackBlazeB2::Authorize() {
+AERROR BackBlazeB2::Authorize(bool mounted) {
   const Key given = key();
   const auto ask = [&](CURLImpl& curl) {
     curl.SetURL(authorization_url_ + kApiPath + "b2_authorize_account");
@@ -87,7 +90,12 @@ AERROR BackBlazeB2::Authorize() {
       fresh.only_buckets.push_back(bucket["id"]);
     }
     const std::lock_guard lock(mutex_);
+    // What waits to be sent was meant for the place where the drive began.
+    const bool is_elsewhere = fresh.account_id != session_.account_id ||  //
+                              fresh.only_prefix != session_.only_prefix;
+    if (mounted && is_elsewhere) return RefuseSignIn();
     session_ = std::move(fresh);
+    return AERROR::SUCCESS;
   };
   const auto refused = [this](_CURLRTN&) { return RefuseSignIn(); };
   // Elsewhere "unauthorized", a 401 too, tells of a missing right, and so counts as a 403.
@@ -103,7 +111,7 @@ void BackBlazeB2::AddCommonHandlers(StatusHandlers& exact_handlers) {
     const bool renewed_meanwhile = answer.handle->headers().at("Authorization") != session().token;
     if (renewed_meanwhile) return AERROR::RETRY;
     if (std::exchange(renewed, true)) return AERROR::FAILED;
-    const AERROR result = Authorize();
+    const AERROR result = Authorize(/*mounted=*/true);
     return result == AERROR::SUCCESS ? AERROR::RETRY : result;
   });
 }

@@ -29,7 +29,7 @@ class BackBlazeB2 : public HttpConnector {
 
   explicit BackBlazeB2(IProtocolManager* manager) : HttpConnector(manager, kInfo) {}
 
-  // AUTH_FAILED for an unreadable text, FAILED for a key that is refused.
+  // AUTH_FAILED for an unreadable text, ACCESS_DENIED for a key that is refused.
   AERROR Connect(IProtocolAuth* auth, const char* sign_in_json) override;
   AERROR GetUserInfo(char* buf, int* len) override;
   AERROR GetCredential(char* buf, int* len) override;
@@ -89,7 +89,8 @@ class BackBlazeB2 : public HttpConnector {
 
   Key key() const;
   Session session() const;
-  AERROR Authorize();
+  // A mounted drive takes only a key for the account and the names that it began with.
+  AERROR Authorize(bool mounted);
   // Where a bucket begins for this key. Of what lies above it would be refused everything.
   std::string TopFolder() const;
   // For builders: address and sign a call of the API.

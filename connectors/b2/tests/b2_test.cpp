@@ -94,6 +94,9 @@ TEST_F(B2Test, AnOldTokenCostsOneAuthorisationAndAMissingRightNone) {
 }
 
 TEST_F(B2Test, AKeyThatWasDeletedIsNotTriedAgain) {
+  test::DriveSpec deleted = storage_.Drive();
+  deleted.sign_in = storage_.WrongSignIn();
+  EXPECT_EQ(test::Connection(deleted).Connect(), AERROR::ACCESS_DENIED);
   for (const char* code : {"unauthorized", "bad_auth_token"}) {
     service().ExpireTokens();
     service().Script({.path = "authorize", .times = 9},
@@ -108,6 +111,20 @@ TEST_F(B2Test, AKeyThatWasDeletedIsNotTriedAgain) {
     service().ClearScript();
     drive()->SetOpt("password", service().key().secret.c_str());
     drive().Put(box_, code, "data");
+  }
+}
+
+TEST_F(B2Test, AMountedDriveTakesANewKeyOnlyForItsOwnPlace) {
+  const struct {
+    fake::B2::Key key;
+    AERROR result;
+  } cases[] = {{service().MakeKey({"box"}, "team/"), AERROR::AUTH_FAILED},
+               {service().MakeKey({"box", "other"}), AERROR::SUCCESS}};
+  for (const auto& [key, result] : cases) {
+    service().ExpireTokens();
+    drive()->SetOpt("password", (key.id + ':' + key.secret).c_str());
+    Item file = Named("f");
+    EXPECT_EQ(drive().Upload(box_, &file, "data"), result) << key.id;
   }
 }
 

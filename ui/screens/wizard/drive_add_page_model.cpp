@@ -10,13 +10,15 @@
 namespace ui {
 namespace {
 
-// What a mounted drive takes anew: what proves who the user is. The form also wants the account
-// where nobody keeps it; the mount goes on with its own, and with the old address.
+// What a mounted drive takes anew: what proves who the user is, at B2 also the id that each key has
+// of its own. The form also wants the account where nobody keeps it; the mount goes on with its
+// own, and with the old address.
 QStringList keysWhileMounted(const ProtocolForm& form, const JsonObject& record) {
   const bool is_unsaved = needsPasswordToConnect(record);
   QStringList keys;
   for (const ProtocolField& field : form.fields()) {
-    const bool is_proof = field.type == ControlType::password || field.type == ControlType::browse;
+    const bool is_proof = field.type == ControlType::password ||
+                          field.type == ControlType::browse || field.key == "account_id";
     if (is_proof || (is_unsaved && field.isCredential())) keys << field.key;
   }
   return keys;
