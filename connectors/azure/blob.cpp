@@ -59,7 +59,7 @@ AERROR AzureBlob::Connect(IProtocolAuth* /*auth*/, const char* sign_in_json) {
   if (result != AERROR::SUCCESS) {
     TS_LOG(ERROR, kLogProtocol, "%s Failed to GetContainerList", __func__);
   }
-  return result == AERROR::AUTH_FAILED ? AERROR::FAILED : result;
+  return sign_in_refused() ? AERROR::ACCESS_DENIED : result;
 }
 
 // The account's new key, while the drive is mounted.
