@@ -12,7 +12,9 @@ Task<> tellPlaceUnlessOpened(Task<bool> opening, QString place, QString title, D
                              const AppLocalizations& texts) {
   const QPointer alive(&dialogs);
   Alert alert("unopenedPlace", title);  // The texts may be others by then.
-  alert.withText(place).withFilled("unopenedPlace.close", texts.commonClose());
+  alert.withText(texts.unopenedPlaceBody())
+      .withText(place)
+      .withFilled("unopenedPlace.close", texts.commonClose());
   if (co_await opening) co_return;
   TsLog::w("app", "열지 못했다");
   if (alive) co_await alive->ask(alert);

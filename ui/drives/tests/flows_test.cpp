@@ -585,7 +585,7 @@ TEST_F(Flows, WithoutAFileManagerOnlyALogThatIsThereIsNamed) {
   desktop_.opens = false;
   press(DriveAction::log);
   ASSERT_EQ(openDialog(), "unopenedPlace");
-  EXPECT_EQ(shell_.dialogs.topAlert()->alert().texts.front().text + "/ts3svc_Work.log",
+  EXPECT_EQ(shell_.dialogs.topAlert()->alert().texts.back().text + "/ts3svc_Work.log",
             ts3svcLogFile("Work"));
 }
 

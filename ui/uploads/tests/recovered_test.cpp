@@ -91,7 +91,7 @@ TEST_F(Recovered, TheFolderIsNamedWhereNoProgramOpensIt) {
   show();
   ASSERT_THAT(awaitDialog(), ElementsAre(HasSubstr("before 1 file")));
   dialogs_.top()->close("recoveredUploads.open");
-  EXPECT_THAT(awaitDialog(), ElementsAre(root_.path()));
+  EXPECT_THAT(awaitDialog(), ElementsAre("No program could open this:", root_.path()));
 }
 
 TEST_F(Recovered, WhatIsKeptWhileTheDialogIsOpenOrLaterIsToldToo) {
