@@ -137,6 +137,11 @@ const char* nameOf(KillServicesResult result) {
 Task<KillServicesResult> killBackgroundServices(QString instance_name,
                                                 std::chrono::milliseconds patience) {
   return runOnWorker([instance_name, patience] {
+    // Of an installed copy the launcher may have been stopped, too.
+    if (bundlePath("").startsWith("/Applications/")) {
+      run("systemctl",
+          {"--user", "--no-block", "start", "com.orvel." + instance_name + ".launcher.service"});
+    }
     for (const char* service : {"ts3svc", "tsagent"}) {
       if (!Restart(service, instance_name, patience).perform()) return KillServicesResult::failed;
     }

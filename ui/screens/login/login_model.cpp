@@ -79,7 +79,15 @@ void LoginModel::openLogs() const {
                               needs_.dialogs, texts));
 }
 
-void LoginModel::restartServices() { spawn(needs_.restart.runServiceRestartFlow(this, nullptr)); }
+Task<> LoginModel::restartServicesFlow() {
+  const QPointer alive(this);
+  const auto result = co_await needs_.restart.runServiceRestartFlow(this, nullptr);
+  if (!alive || result.value_or(KillServicesResult::ok) == KillServicesResult::ok) co_return;
+  const AppLocalizations& texts = needs_.l10n.texts();
+  Alert alert("login.restartFailed", texts.settingsRestartFailed());
+  alert.withFilled("login.restartFailed.close", texts.commonClose());
+  co_await needs_.dialogs.ask(alert);
+}
 
 void LoginModel::openExternal(const QString& url) const {
   const AppLocalizations& texts = needs_.l10n.texts();

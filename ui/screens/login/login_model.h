@@ -59,7 +59,7 @@ class LoginModel : public QObject {
   Q_INVOKABLE void cancelNetworkCheck();
   Q_INVOKABLE void retry();
   Q_INVOKABLE void openLogs() const;
-  Q_INVOKABLE void restartServices();
+  Q_INVOKABLE void restartServices() { spawn(restartServicesFlow()); }
   Q_INVOKABLE void createAccount() const { openExternal(signupUrlFor(needs_.flavor)); }
   Q_INVOKABLE void cannotSignIn() const { openExternal(cannotLoginUrlFor(needs_.flavor)); }
   Q_INVOKABLE void openProxy() { showPage(needs_.proxyPage); }
@@ -73,6 +73,7 @@ class LoginModel : public QObject {
  private:
   void onStateChanged();
   Task<> askAboutAnotherUser(std::optional<QString> message);
+  Task<> restartServicesFlow();
   void signInWith(SocialProvider provider);
   // Without a browser here, the user can open the address elsewhere.
   void openExternal(const QString& url) const;

@@ -34,7 +34,11 @@ class LoginScreenTest : public test::WindowTest {
 
   test::ScriptedBackend backend_{clock_};
   SteeredAuth auth_{backend_.authNeeds()};
-  ServiceRestart restart_{{clock_, shell_.dialogs}};
+  ServiceRestart restart_{{.clock = clock_,
+                           .dialogs = shell_.dialogs,
+                           .confirm = [] { return readyTask(true); },
+                           .reconnect = {},
+                           .kill = [](QString) { return readyTask(KillServicesResult::failed); }}};
   ThemeModeController mode_;
   int mounted_ = 0;
 };
@@ -88,6 +92,13 @@ TEST_F(LoginScreenTest, TheServiceCardOffersWhatCanHelp) {
   ui.click("login.openLogs");
   ui.wait("unopenedPlace.close");
   pictures("login", "logs-not-opened");
+}
+
+TEST_F(LoginScreenTest, ARestartOfTheServicesThatFailsIsTold) {
+  LoginModel({l10n_, desktop_, flavor_, shell_.dialogs, auth_, backend_.account.tokens, restart_})
+      .restartServices();
+  ASSERT_TRUE(shell_.dialogs.topAlert());
+  EXPECT_EQ(shell_.dialogs.topAlert()->alert().key, "login.restartFailed");
 }
 
 TEST_F(LoginScreenTest, AWaitOpensTheBrowserOnceAndKeepsWhatWasTyped) {
