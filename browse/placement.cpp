@@ -3,7 +3,9 @@
 #include "browse/shim_logger.h"
 #include "common/aside_name.h"
 #include "common/content_comparison.h"
+#include "common/deadline.h"
 #include "common/folder_link.h"
+#include "common/http/backoff.h"
 #include "common/local_file_io.h"
 #include "common/local_transfer.h"
 #include "common/path.h"
@@ -15,6 +17,10 @@ namespace {
 
 // Sent about as soon as another question is answered.
 constexpr long long kSmallFile = 256 << 10;
+
+// As long as a drive's file waits for a server that refuses it for now.
+constexpr std::chrono::seconds kLongestBusy(20);
+constexpr std::chrono::seconds kLongestPause(8);
 
 using File = std::optional<_FS_FILE_V2>;
 
@@ -230,7 +236,16 @@ AERROR Placement::SendOver(_FS_FILE_V2* placed, std::string* message) {
   rules.confirm = [this](ICacheIO&, long long sent) {
     return sent < kSmallFile ? AERROR::SUCCESS : CheckName(sent);
   };
-  const AERROR result = Send(order_.name, rules, placed, message);
+  AERROR result = Send(order_.name, rules, placed, message);
+  // The server is busy, or defends itself against many requests.
+  const Deadline patience(RetryPause(kLongestBusy));
+  for (std::chrono::seconds pause(1); result == AERROR::RETRY && !patience.HasPassed();
+       pause = std::min(2 * pause, kLongestPause)) {
+    if (!WaitBeforeRetry(pause, [this] { return !handle_->IsOpened(); })) break;
+    // Somebody may have taken the name meanwhile.
+    if (const AERROR refusal = CheckName(0)) return refusal;
+    result = Send(order_.name, rules, placed, message);
+  }
   if (result == AERROR::SUCCESS || !handle_->IsOpened()) return result;
   // The name may be the reason, or only the answer be lost.
   AERROR why = CheckName(0);

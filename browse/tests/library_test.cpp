@@ -59,7 +59,7 @@ TEST(Upload, ARepeatedRequestSendsTheRightBytes) {
   FaultProxy proxy(server.port());
   const Browser browser(SpecOf(WebDavDrive(proxy.Url("http"))));
   const std::string data = RandomBytes(300000);
-  proxy.Script({"status 429"});
+  proxy.Script({"ok", "ok", "status 429"});  // First the name is looked for.
   browser.Put(browser.root_id(), "file", data);
   EXPECT_TRUE(ReadFile(server.folder() / "file") == data);
 }
