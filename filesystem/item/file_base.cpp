@@ -294,6 +294,11 @@ time_t FileBase::RFC3339ToStatTime(const std::string& text, bool local) {
 }
 
 void FileBase::DO_NOTIFY(NOTIFYEVENT event, const std::string& path) {
-  // A notice that is lost costs at most a second of stale attributes.
-  static_cast<void>(ChangeNotify(event, path));
+  INotifier* const notifier = GetFileSystem()->GetNotifier();
+  if (!notifier) {
+    TS_LOG(ERROR, kLogFileSystem, "ChangeNotify: Failed to get notifier");
+  } else {
+    // A notice that is lost costs at most a second of stale attributes.
+    static_cast<void>(notifier->ChangeNotify(event, path));
+  }
 }

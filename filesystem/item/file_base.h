@@ -16,7 +16,7 @@
 
 // The update lock guards the record. It is the innermost lock of a node: while it is held, don't
 // call the cache, the connector or the sink, and don't build a path.
-class FileBase : public INotifier, public FileSystemOperation {
+class FileBase : public FileSystemOperation {
  public:
   // A null `item` makes the connector's root. Throws ACCESS_VIOLATION without a connector.
   FileBase(IFileSystemInternal* file_system, IFSConfig* config,

@@ -1,8 +1,6 @@
-// How a node reaches its file system: settings, names, and the relay of events to the sink.
+// How a node reaches its file system: settings, names, and what the user is told.
 #pragma once
 
-#include <atomic>
-#include <chrono>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -13,35 +11,14 @@
 #include "filesystem/base/notifier.h"
 #include "filesystem/base/settings.h"
 
-// What the progress callback of an upload needs of the node that uploads.
-struct ITransferCallbackContext {
-  // How far it has come; the same number may come again and again.
-  virtual void NoteTransferred(long long done) = 0;
-  // When progress was last reported.
-  virtual std::chrono::steady_clock::time_point GetTransferCallbackCheckpoint() = 0;
-  virtual void SetTransferCallbackCheckpoint(std::chrono::steady_clock::time_point time) = 0;
-  // The names below the root, without a leading separator; empty for the root.
-  virtual std::string BuildPath(char separator) = 0;
-  // The same behind the mount point, and behind the volume label.
-  virtual std::string BuildLocalPath(char separator) = 0;
-  virtual std::string BuildOriginPath() = 0;
-  virtual std::shared_ptr<IFSEvent> GetFSEvent() = 0;
-  virtual _FS_SETTINGS GetConfig() = 0;
-  virtual std::string GetMountPoint() = 0;
-
- protected:
-  ~ITransferCallbackContext() = default;
-};
-
-// Without a file system, settings or sink every question has an empty answer and every event is
-// dropped. The sink is called on the caller's thread.
-class FileSystemOperation : public ITransferCallbackContext, public IFSEvent {
+// Without a sink every event is dropped. It is called on the caller's thread.
+class FileSystemOperation {
  public:
   // The failed upload that the user is shown for a node.
   struct ShownFailedRow {
     UPLOAD_TYPE type = UPLOAD_TYPE::kAsync;
     UploadEnd end = AERROR::SUCCESS;
-    std::string path, origin_path, message, mount_point, id;
+    std::string path, message;
   };
 
   // Neither is owned; both outlive the node's last use.
@@ -51,47 +28,37 @@ class FileSystemOperation : public ITransferCallbackContext, public IFSEvent {
 
   IFileSystemInternal* GetFileSystem() const { return file_system_; }
   IFSConfig* GetConfigSource() const { return config_; }
-  bool HasDriveFeature(FS_FEATURE bits) const;
+  bool HasDriveFeature(FS_FEATURE bits) const { return file_system_->GetFeature() & bits; }
+  std::shared_ptr<IFSEvent> GetFSEvent() const { return file_system_->GetFSEvent(); }
+  _FS_SETTINGS GetConfig() const { return config_->GetConfig(); }
+  std::string GetMountPoint() const { return file_system_->GetMountPoint(); }
+  std::shared_ptr<IFSFilter> GetFSFilter() const { return file_system_->GetFSFilter(); }
 
-  std::shared_ptr<IFSEvent> GetFSEvent() override;
-  _FS_SETTINGS GetConfig() override;
-  std::string GetMountPoint() override;
-  std::string GetVolumeLabel();
-  std::shared_ptr<IFSFilter> GetFSFilter();
-  INotifier* GetNotifier();
+  // The names below the root, without a leading separator; empty for the root.
+  virtual std::string BuildPath(char separator) = 0;
+  // The same behind the mount point, and behind the volume label.
+  std::string BuildLocalPath(char separator) { return GetMountPoint() + '/' + BuildPath(separator); }
+  std::string BuildOriginPath() { return file_system_->GetVolumeLabel() + '/' + BuildPath('/'); }
 
-  // Nodes are owned through shared pointers only.
-  void Release() override {}
+  // An empty message is none. `child`: it is about the item of that name in this folder.
+  void ReportError(FS_EVENT operation, AERROR result, const std::string& message,
+                   const std::string& child = {});
+  void Unlock(const char* path, const char* file_id);
+  void ExceededWriteCache(const char* path, long long size);
 
-  void BeginUpload(UPLOAD_TYPE type, const char* path, const char* origin_path, const char* message,
-                   const char* mount_point, const char* id) override;
-  void Uploading(const char* path, const char* origin_path, long long total, long long sent,
-                 double speed, const char* mount_point, const char* id) override;
-  void EndUpload(UPLOAD_TYPE type, UploadEnd end, const char* path, const char* origin_path,
-                 const char* message, const char* mount_point, const char* id) override;
-  void Error(FS_EVENT operation, AERROR result, const char* path, const char* origin_path,
-             const char* message) override;
-  int UserAction(AERROR reason, const char* title, const char* text, char* answer,
-                 int capacity) override;
-  void Unmounted(const char* mount_point) override;
-  void BeginSave(const char* path, const char* origin_path, const char* target_path) override;
-  void EndSave(AERROR result, const char* path, const char* origin_path, const char* target_path,
-               const char* message) override;
-  void Unlock(const char* path, const char* file_id) override;
-  void InsufficientQuota(const char* volume_label, unsigned long long quota,
-                         unsigned long long used) override;
-  void ExceededWriteCache(const char* path, long long size) override;
-  // The cache tells the sink of these two itself.
-  void InsufficientCacheDrive(const char*, int) override {}
-  void ExceededCacheTotalSize(const char*) override {}
+  // ---- The row that the user is shown for the node's upload ----
 
-  // The same events for this node, under its present paths. An empty message is none. A begin also
-  // ends the row under an earlier name.
-  void ReportError(FS_EVENT operation, AERROR result, const std::string& message);
-  void ReportUploadBegin(UPLOAD_TYPE type);
-  void ReportUploadEnd(UPLOAD_TYPE type, UploadEnd end, const std::string& message = {});
-
-  // A failed EndUpload stores the row; a begin or a success under the same id takes it back.
+  // It goes by the path that the file had when it began. A begin also ends the row under an earlier
+  // one.
+  void BeginUpload(UPLOAD_TYPE type, const std::string& path);
+  void EndUpload(UPLOAD_TYPE type, UploadEnd end, const std::string& path,
+                 const std::string& message = {});
+  // Under its present path.
+  void ReportUploadBegin(UPLOAD_TYPE type) { BeginUpload(type, BuildPath('/')); }
+  void ReportUploadEnd(UPLOAD_TYPE type, UploadEnd end, const std::string& message = {}) {
+    EndUpload(type, end, BuildPath('/'), message);
+  }
+  // A failed end stores the row; a begin or a success under the same path takes it back.
   bool TakeShownFailedRow(ShownFailedRow& out);
   // Whether the user is shown an upload of this node, waiting or failed; and the end of that row
   // where no upload is going to come.
@@ -101,22 +68,19 @@ class FileSystemOperation : public ITransferCallbackContext, public IFSEvent {
   void ShowRowUnderPresentName();
 
  private:
-  struct BegunRow {
-    std::string path, origin_path, id;
-  };
-  struct Failure {
+  struct Rows {
     std::mutex lock;  // A leaf.
-    std::unique_ptr<ShownFailedRow> row;
-    std::optional<BegunRow> begun;  // Waiting or under way. Its end is told under the same id.
+    std::unique_ptr<ShownFailedRow> failed;
+    std::string begun;  // The path of what waits or is under way; empty for none.
   };
 
-  void ForgetFailedRow(const char* id);
-  // Replaces what is shown by `next`, and ends it if that is another row.
-  void EndBegunRow(UPLOAD_TYPE type, const char* mount_point, const char* id,
-                   std::optional<BegunRow> next = {});
-  std::string BegunRowId() const;  // Empty without one.
+  // Forgets the failed row of `path`, and ends the begun one unless it is of that path.
+  void ReplaceRows(UPLOAD_TYPE type, const std::string& path, const std::string& begun = {});
+  std::string BegunRow() const;
+  void TellUploadEnd(UPLOAD_TYPE type, UploadEnd end, const std::string& path,
+                     const std::string& message = {});
 
   IFileSystemInternal* const file_system_;
   IFSConfig* const config_;
-  Lazy<Failure> failure_;
+  Lazy<Rows> rows_;
 };

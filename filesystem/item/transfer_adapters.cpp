@@ -4,26 +4,6 @@
 #include <cstring>
 
 #include "common/log.h"
-#include "filesystem/item/file_system_operation.h"
-
-using Clock = std::chrono::steady_clock;
-using std::chrono::milliseconds;
-
-void TransferCallback(long long total, long long done, double speed, void* context) {
-  auto* const node = static_cast<ITransferCallbackContext*>(context);
-  if (!node) return;
-  node->NoteTransferred(done);
-  const auto now = Clock::now();
-  if (now - node->GetTransferCallbackCheckpoint() <
-      milliseconds(node->GetConfig().callback_interval)) {
-    return;
-  }
-  if (const std::shared_ptr<IFSEvent> sink = node->GetFSEvent()) {
-    sink->Uploading(node->BuildLocalPath('/').c_str(), node->BuildOriginPath().c_str(), total, done,
-                    speed, node->GetMountPoint().c_str(), node->BuildPath('/').c_str());
-  }
-  node->SetTransferCallbackCheckpoint(now);
-}
 
 AERROR PreventTimeoutCacheIO::Read(_READDATA* request) {
   if (!object_) return AERROR::ACCESS_VIOLATION;

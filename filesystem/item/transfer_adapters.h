@@ -1,16 +1,10 @@
 // Small objects between a node and a connector's transfer. Each serves one call.
 #pragma once
 
-#include <atomic>
-#include <chrono>
 #include <memory>
 #include <utility>
 
 #include "cache/cache.h"
-
-// The progress callback of an upload's handle; `context` is the node's ITransferCallbackContext.
-// Sends an Uploading event, at most one for each callback_interval.
-void TransferCallback(long long total, long long done, double speed, void* context);
 
 // The source of an upload: reads a cache object, which may be null.
 class PreventTimeoutCacheIO final : public ICacheIO {

@@ -266,9 +266,8 @@ FailureReport FileOperation::ReportOfLateRefusal(const std::string& name) {
     folder->OweRelist();
     // The backup of a document that couldn't be sent is kept on purpose.
     const bool is_kept = outcome.result == AERROR::CANCEL;
-    folder->Error(is_kept ? FS_EVENT::kDelete : FS_EVENT::kLateDelete, outcome.result,
-                  JoinPath(folder->BuildLocalPath('/'), name).c_str(),
-                  JoinPath(folder->BuildOriginPath(), name).c_str(), outcome.message.c_str());
+    folder->ReportError(is_kept ? FS_EVENT::kDelete : FS_EVENT::kLateDelete, outcome.result,
+                        outcome.message, name);
   };
 }
 

@@ -51,8 +51,6 @@ class File final : public FileOperation {
   std::shared_ptr<File> GetParent() const;
   static std::shared_ptr<File> GetRootFile(std::shared_ptr<File> node);  // The topmost above it.
   std::string BuildPath(char separator) override;
-  std::string BuildLocalPath(char separator) override;
-  std::string BuildOriginPath() override;
   std::string BuildServerId() override;
   std::string BuildParentServerId() override;
 
@@ -116,7 +114,6 @@ class File final : public FileOperation {
   bool CanUpdateData() override;
   bool IsAtRest() override;
   bool IsContentAtRest() override;
-  AERROR ChangeNotify(NOTIFYEVENT event, std::string path) override;
 
   // ---- Folders (file_folder.cpp) ----
 

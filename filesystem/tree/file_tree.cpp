@@ -69,12 +69,6 @@ std::string File::BuildPath(char separator) {
   return path += SnapshotFilename();
 }
 
-std::string File::BuildLocalPath(char separator) {
-  return GetMountPoint() + '/' + BuildPath(separator);
-}
-
-std::string File::BuildOriginPath() { return GetVolumeLabel() + '/' + BuildPath('/'); }
-
 std::string File::BuildServerId() {
   const auto parent = server().ids_follow_names ? GetParent() : nullptr;
   if (!parent) return SnapshotId();
@@ -316,10 +310,4 @@ bool File::IsAtRest() { return IsContentAtRest() && QueuedTimeJobs() == 0; }
 bool File::IsContentAtRest() {
   return GetUploadState() == UPLOAD_STATE::NONE && !IsModified() && !IsWatchedInPlace() &&
          !HasDeferredMove();
-}
-
-AERROR File::ChangeNotify(NOTIFYEVENT event, std::string path) {
-  if (INotifier* notifier = GetNotifier()) return notifier->ChangeNotify(event, std::move(path));
-  TS_LOG(ERROR, kLogFileSystem, "%s: Failed to get notifier", __func__);
-  return AERROR::FAILED;
 }

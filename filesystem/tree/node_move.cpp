@@ -15,17 +15,6 @@
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/uploads/upload_hold.h"
 
-NodeMove::UploadRow::UploadRow(std::shared_ptr<File> node)
-    : file(std::move(node)),
-      local_path(file->BuildLocalPath('/')),
-      origin_path(file->BuildOriginPath()),
-      path(file->BuildPath('/')) {}
-
-void NodeMove::UploadRow::End() const {
-  file->EndUpload(UPLOAD_TYPE::kAsync, AERROR::SUCCESS, local_path.c_str(), origin_path.c_str(),
-                  nullptr, file->GetMountPoint().c_str(), path.c_str());
-}
-
 NodeMove::NodeMove(std::shared_ptr<File> node, std::shared_ptr<File> folder, std::string name,
                    std::shared_ptr<File> replaced, ShownItem shown, std::string process)
     : node_(std::move(node)),
@@ -437,10 +426,8 @@ void NodeMove::ShowUploadUnderNewName(const UploadRow& row, bool upload_due) {
     row.End();
     if (row.running && !upload_due) file.ReportUploadBegin(UPLOAD_TYPE::kAsync);
   } else if (file.TakeShownFailedRow(failed)) {
-    file.BeginUpload(failed.type, failed.path.c_str(), failed.origin_path.c_str(), nullptr,
-                     failed.mount_point.c_str(), failed.id.c_str());
-    file.EndUpload(failed.type, AERROR::SUCCESS, failed.path.c_str(), failed.origin_path.c_str(),
-                   nullptr, failed.mount_point.c_str(), failed.id.c_str());
+    file.BeginUpload(failed.type, failed.path);
+    file.EndUpload(failed.type, AERROR::SUCCESS, failed.path);
     if (file.IsModified() && !upload_due) {
       file.ReportUploadBegin(failed.type);
       file.ReportUploadEnd(failed.type, failed.end, failed.message);

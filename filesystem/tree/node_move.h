@@ -51,13 +51,14 @@ class NodeMove {
  private:
   using Route = MovePlan::Route;
 
-  // The row that the user is shown for a file's upload, under the paths from before.
+  // The row that the user is shown for a file's upload, under the path from before.
   struct UploadRow {
-    explicit UploadRow(std::shared_ptr<File> file);
-    void End() const;
+    explicit UploadRow(std::shared_ptr<File> node)
+        : file(std::move(node)), path(file->BuildPath('/')) {}
+    void End() const { file->EndUpload(UPLOAD_TYPE::kAsync, AERROR::SUCCESS, path); }
 
     std::shared_ptr<File> file;
-    std::string local_path, origin_path, path;
+    std::string path;
     bool dropped = false;  // Its queued upload was taken back.
     bool running = false;  // Its upload has outlasted the wait.
   };

@@ -216,9 +216,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     TS_LOG(ERROR, kLogFileSystem,
            "%s: the rename onto %s failed, and that file stays on the server as %s", Operation(),
            path.c_str(), aside_name.c_str());
-    folder_->Error(FS_EVENT::kRename, result,
-                   JoinPath(folder_->BuildLocalPath('/'), aside_name).c_str(),
-                   JoinPath(folder_->BuildOriginPath(), aside_name).c_str(), nullptr);
+    folder_->ReportError(FS_EVENT::kRename, result, "", aside_name);
     folder_->listing().Forget();
   }
   return result;

@@ -186,16 +186,16 @@ bool FileUpload::WaitForRecreateGate(const Transfer& transfer) {
   return true;
 }
 
-std::chrono::steady_clock::time_point FileUpload::GetTransferCallbackCheckpoint() {
-  return transfer_checkpoint_;
-}
-
-void FileUpload::SetTransferCallbackCheckpoint(std::chrono::steady_clock::time_point time) {
-  transfer_checkpoint_ = time;
-}
-
-void FileUpload::NoteTransferred(long long done) {
+void FileUpload::NoteTransferred(long long total, long long done, double speed) {
   if (transferred_.exchange(done) != done) GetFileSystem()->NoteUploadMoves();
+  const auto now = std::chrono::steady_clock::now();
+  const std::chrono::milliseconds interval(GetConfig().callback_interval);
+  if (now - progress_told_at_.load() < interval) return;
+  if (const std::shared_ptr<IFSEvent> sink = GetFSEvent()) {
+    sink->Uploading(BuildLocalPath('/').c_str(), BuildOriginPath().c_str(), total, done, speed,
+                    GetMountPoint().c_str(), BuildPath('/').c_str());
+  }
+  progress_told_at_ = now;
 }
 
 AERROR FileUpload::UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {

@@ -99,9 +99,9 @@ class FileUpload : public FileCache,
   // Sends a modified file now; FAILED when there is nothing to send. When other jobs of the node
   // are in the way for longer than the budget, the upload is queued behind them: PENDING.
   AERROR UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
-  void NoteTransferred(long long done) override;
-  std::chrono::steady_clock::time_point GetTransferCallbackCheckpoint() override;
-  void SetTransferCallbackCheckpoint(std::chrono::steady_clock::time_point time) override;
+  // How far a transfer has come; the same number may come again and again. The user is told once in
+  // each `callback_interval`.
+  void NoteTransferred(long long total, long long done, double speed);
   std::string TimeTextForServer(const std::string& text) const;
 
   // ---- What the layers above do for this one ----
@@ -194,6 +194,6 @@ class FileUpload : public FileCache,
   Lazy<UnsentContent> unsent_;
   Lazy<Observer> observer_;
   std::atomic<long long> transferred_ = 0;
-  std::atomic<std::chrono::steady_clock::time_point> transfer_checkpoint_ =
+  std::atomic<std::chrono::steady_clock::time_point> progress_told_at_ =
       std::chrono::steady_clock::now();
 };

@@ -20,11 +20,12 @@ void FileUpload::QueueSaveJob(const std::string& target, bool replaces_upload) {
 void FileUpload::RunSaveJob(const _ASYNCJOB& job) {
   const std::string path = BuildPath('/');
   const std::string origin = BuildOriginPath();
-  BeginSave(path.c_str(), origin.c_str(), job.target.c_str());
+  const std::shared_ptr<IFSEvent> sink = GetFSEvent();
+  if (sink) sink->BeginSave(path.c_str(), origin.c_str(), job.target.c_str());
   const _FS_FILE_V2 item = SnapshotData();
   AERROR result = item.id.empty() ? AERROR::SUCCESS : FillEmptySectors(job.handle);
   if (result == AERROR::SUCCESS) result = SaveOver(job, item);
-  EndSave(result, path.c_str(), origin.c_str(), job.target.c_str(), nullptr);
+  if (sink) sink->EndSave(result, path.c_str(), origin.c_str(), job.target.c_str(), nullptr);
   const bool is_given_up = !job.handle->IsOpened() || IsUnlinked() || IsDriveGoingAway();
   if (result != AERROR::SUCCESS && job.replaces_upload && !is_given_up) {
     RequeuePendingUpload();

@@ -51,8 +51,10 @@ Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
   for (std::string* time : {&item.ctime, &item.atime, &item.mtime})
     *time = node.TimeTextForServer(*time);
   if (item.size > 0) {
-    handle->progress = TransferCallback;
-    handle->progress_context = static_cast<ITransferCallbackContext*>(&node);
+    handle->progress = [](long long total, long long done, double speed, void* context) {
+      static_cast<FileUpload*>(context)->NoteTransferred(total, done, speed);
+    };
+    handle->progress_context = &node;
   }
   gate = node.jobs().TakeRecreateWait();
   // The name is held as well as the id: a new file has no id, and must still come after the delete
