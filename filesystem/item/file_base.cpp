@@ -166,12 +166,12 @@ bool FileBase::ChangedSince(platform::TimePoint time) const {
   return changed_at_ >= time;
 }
 
-void FileBase::Update(const _FS_FILE_V2* listed, bool force, bool reinitialize) {
+void FileBase::Update(const _FS_FILE_V2& listed, bool force) {
   std::unique_lock lock(update_lock_);
-  if (!listed || !GetProtocol() || (!force && !CanUpdateData())) return;
-  const Merge merge = MergeLocked(*listed);
+  if (!GetProtocol() || (!force && !CanUpdateData())) return;
+  const Merge merge = MergeLocked(listed);
   lock.unlock();
-  FinishMerge(merge, reinitialize);
+  FinishMerge(merge);
 }
 
 void FileBase::UpdateUnlessChangedSince(const _FS_FILE_V2& reported, platform::TimePoint asked,
@@ -184,7 +184,7 @@ void FileBase::UpdateUnlessChangedSince(const _FS_FILE_V2& reported, platform::T
   if (news != News::kToTake) return;
   const Merge merge = MergeLocked(reported, is_listed);
   lock.unlock();
-  FinishMerge(merge, false);
+  FinishMerge(merge);
 }
 
 void FileBase::ShowTimeOfOtherVersion(const _FS_FILE_V2& reported) {
@@ -228,11 +228,11 @@ FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed, bool is_listed)
   return merge;
 }
 
-void FileBase::FinishMerge(const Merge& merge, bool reinitialize) {
+void FileBase::FinishMerge(const Merge& merge) {
   std::function<void()> delete_old = [] {};
   if (merge.changed && !IsOfflineOnly()) {
     delete_old = ReplaceContent(!merge.other_version);
-  } else if (merge.changed || reinitialize || merge.renamed) {
+  } else if (merge.changed || merge.renamed) {
     ReinitializeCache(true);
   }
   if (!merge.changed) return;

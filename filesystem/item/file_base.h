@@ -89,9 +89,9 @@ class FileBase : public FileSystemOperation {
   platform::TimePoint LastOwnChange() const;
 
   // Merges a record from the server, unless (without `force`) local work is under way. A file whose
-  // content has changed loses its cached content; `reinitialize` re-keys one that has not. The node
-  // keeps its place: its parent, and its name but for the case.
-  void Update(const _FS_FILE_V2* listed, bool force, bool reinitialize);
+  // content has changed loses its cached content. The node keeps its place: its parent, and its
+  // name but for the case.
+  void Update(const _FS_FILE_V2& listed, bool force);
   // The same for a record that was asked for at `asked`: it is dropped when it may be stale.
   // `is_listed`: its time may be rounded.
   void UpdateUnlessChangedSince(const _FS_FILE_V2& reported, platform::TimePoint asked,
@@ -154,7 +154,7 @@ class FileBase : public FileSystemOperation {
 
   KnownVersion& Record() const { return record_.Unfold(); }  // Under the update lock.
   Merge MergeLocked(const _FS_FILE_V2& reported, bool is_listed = false);
-  void FinishMerge(const Merge& merge, bool reinitialize);  // Owed after each MergeLocked.
+  void FinishMerge(const Merge& merge);  // Owed after each MergeLocked.
 
   const std::weak_ptr<IProtocol_V2> connector_;
   const bool is_folder_;

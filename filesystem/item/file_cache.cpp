@@ -90,12 +90,12 @@ std::string FileCache::BuildPathForCache() {
 // holds.
 bool FileCache::HoldsOnlyCopy() { return IsOpenForWriting() || IsModified() || IsOfflineOnly(); }
 
-AERROR FileCache::ReopenCache(char mode, bool force) {
+AERROR FileCache::OpenCache(char mode) {
   if (IsFolder()) return AERROR::FAILED;
   std::unique_lock lock(binding().object_lock);
   std::shared_ptr<ICacheObj> old;
   if (binding().object) {
-    const AERROR switched = force ? AERROR::FAILED : SwitchModeLocked(mode);
+    const AERROR switched = SwitchModeLocked(mode);
     if (switched == AERROR::SUCCESS || HoldsOnlyCopy()) return switched;
     old = TakeObjectLocked();
   }
@@ -303,10 +303,6 @@ std::function<void()> FileCache::ReplaceObject(bool is_same_version, bool under_
   // Before the next open, which would go on with the pages of the old version until they are gone.
   DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
   return [old] { DeleteObject(old); };
-}
-
-AERROR FileCache::TruncateCache(const _FS_HANDLE_EXT* handle, long long size) {
-  return handle && handle->kind == _FS_HANDLE::kWrite ? TruncateCache(size) : AERROR::ACCESS_DENIED;
 }
 
 AERROR FileCache::TruncateCache(long long size) {

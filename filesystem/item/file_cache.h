@@ -25,9 +25,8 @@ class FileCache : public FileBase, public IFetch {
   using FileBase::FileBase;
 
   // Gives the node an object in that mode. FAILED for a folder, else CACHE_NOT_OPENED when there is
-  // none. `force` starts with an empty object, unless the old one holds local changes.
-  AERROR ReopenCache(char mode, bool force = false);
-  AERROR OpenCache(char mode) { return ReopenCache(mode); }
+  // none.
+  AERROR OpenCache(char mode);
   // Cheap when the object is in that mode. 'r' changes nothing while the content is, or may become,
   // the only copy. An object in 'd' can still be made writable.
   AERROR SetCacheMode(char mode);
@@ -53,9 +52,8 @@ class FileCache : public FileBase, public IFetch {
   // again, once the server has been heard.
   void SuspectContent();
 
-  // Sets the size of the object and of the record. ACCESS_DENIED for a read handle.
+  // Sets the size of the object and of the record.
   AERROR TruncateCache(long long size);
-  AERROR TruncateCache(const _FS_HANDLE_EXT* handle, long long size);
   // Downloads all that is missing; closing `handle` ends that with INVALID_HANDLE.
   AERROR FillEmptySectors(std::shared_ptr<_FS_HANDLE> handle = nullptr,
                           long long wait_budget_ms = 0);

@@ -127,12 +127,10 @@ bool FileHandles::HasMissedVersion(const std::string& process) const {
   });
 }
 
-int FileHandles::CountExcept(const std::deque<std::string>& processes) const {
+bool FileHandles::HasHandles() const {
   Table& table = table_.Get();
   std::lock_guard lock(table.lock);
-  return static_cast<int>(std::ranges::count_if(table.handles, [&](const auto& handle) {
-    return std::ranges::find(processes, handle->process) == processes.end();
-  }));
+  return !table.handles.empty();
 }
 
 bool FileHandles::HasAnyOpened() {

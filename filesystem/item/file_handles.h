@@ -2,7 +2,6 @@
 #pragma once
 
 #include <atomic>
-#include <deque>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -71,8 +70,7 @@ class FileHandles {
 
   // Those of queued uploads count too. Takes no lock.
   bool ExistWriteHandle() const { return write_count_ != 0; }
-  // The handles on the table, but for those of these programs.
-  int CountExcept(const std::deque<std::string>& processes) const;
+  bool HasHandles() const;  // On the table.
   // Whether a handle is on the table that has not been cancelled.
   virtual bool HasAnyOpened();
 

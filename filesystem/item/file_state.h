@@ -44,13 +44,7 @@ class FileState {
   void SetTimeChanged() { time_changed_at_ = platform::Now(); }
   void SetTimeUnchanged() { time_changed_at_ = platform::TimePoint::min(); }
 
-  bool IsUploading() const;
-
-  // Static texts for the log.
-  static const char* GetStateStr(FILE_STATE state);
-  static const char* GetUploadStateStr(UPLOAD_STATE state);
-  const char* GetStateStr() const { return GetStateStr(GetState()); }
-  const char* GetUploadStateStr() const { return GetUploadStateStr(GetUploadState()); }
+  const char* GetUploadStateStr() const;  // For the log.
 
  private:
   std::atomic<FILE_STATE> state_ = FILE_STATE::NEW;

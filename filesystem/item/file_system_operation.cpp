@@ -109,6 +109,7 @@ void FileSystemOperation::ShowRowUnderPresentName() {
 
 void FileSystemOperation::EndUploadRow() {
   if (!HasUploadRow()) return;
-  if (BegunRow().empty()) ReportUploadBegin(UPLOAD_TYPE::kAsync);  // Only that takes a failure back.
+  if (BegunRow().empty())
+    ReportUploadBegin(UPLOAD_TYPE::kAsync);  // Only that takes a failure back.
   ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::SUCCESS);
 }

@@ -37,7 +37,9 @@ class FileSystemOperation {
   // The names below the root, without a leading separator; empty for the root.
   virtual std::string BuildPath(char separator) = 0;
   // The same behind the mount point, and behind the volume label.
-  std::string BuildLocalPath(char separator) { return GetMountPoint() + '/' + BuildPath(separator); }
+  std::string BuildLocalPath(char separator) {
+    return GetMountPoint() + '/' + BuildPath(separator);
+  }
   std::string BuildOriginPath() { return file_system_->GetVolumeLabel() + '/' + BuildPath('/'); }
 
   // An empty message is none. `child`: it is about the item of that name in this folder.

@@ -62,8 +62,6 @@ class KnownVersion : public _FS_FILE_EXT {
   void TakeContext(const _FS_FILE_V2& moved);
   // The next upload is to replace that item, none of whose bytes are this file's.
   void TakeOver(const _FS_FILE_EXT& replaced);
-  // That upload was given up, and the item is as it was.
-  void TakeBack(const FileVersion& replaced) { server_size = replaced.size; }
   // In a listing. Its time alone may be no news, or leave to a look-up whether it is any.
   enum class News { kNone, kInDoubt, kToTake };
   News TakeListedTime(const _FS_FILE_V2& listed);

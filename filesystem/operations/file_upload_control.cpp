@@ -54,7 +54,7 @@ AERROR FileOperation::UploadCacheCancel() {
   jobs().NoteGivenUp();                // What is not modified would pass for sent.
   SetUnmodified();
   SettleUploadState();
-  if (GetHandleCountExcept({}) > 0 || IsPutInFlight()) {
+  if (HasHandles() || IsPutInFlight()) {
     TS_LOG(WARNING, kLogFileSystem, "%s: %s is still open or uploading - keeping the local content",
            __func__, SnapshotFilename().c_str());
     if (HasServerId() || program_handles_ == 0) DeferDiscard();
@@ -85,7 +85,7 @@ void FileOperation::DiscardLocalContent() {
   if (protocol && HasServerId() &&
       RefreshItem(*protocol, BuildServerId(), &found, &message) == AERROR::SUCCESS) {
     std::lock_guard lock(use().change_lock);
-    if (!IsModified() && !HasProgramWriter()) Update(&found, true, false);
+    if (!IsModified() && !HasProgramWriter()) Update(found, true);
     NoteConfirmedVersion(asked);
   } else {
     TS_LOG(WARNING, kLogFileSystem,
@@ -94,8 +94,8 @@ void FileOperation::DiscardLocalContent() {
            SnapshotFilename().c_str(), message.c_str());
     // What the file was to replace must not pass for empty until the server answers.
     const std::vector<FileVersion> there = KnownCopy().versions;
-    EditData([&](KnownVersion& known) {
-      if (known.server_size == 0) known.TakeBack(there.front());
+    EditData([&](_FS_FILE_EXT& known) {
+      if (known.server_size == 0) known.server_size = there.front().size;
     });
     DistrustRecord();
   }

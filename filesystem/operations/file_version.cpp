@@ -86,7 +86,7 @@ AERROR FileOperation::TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimeP
   if (!IsContentAtRest()) return AERROR::SHARING_VIOLATION;
   if (ChangedSince(asked)) return AERROR::RETRY;
   SetTimeUnchanged();  // A time that was set here belongs to the former version.
-  Update(&found, true, false);
+  Update(found, true);
   // Writers that have changed nothing have nothing to lose.
   if (IsDiscardDeferred()) ReplaceContent(/*is_same_version=*/false)();
   return AERROR::SUCCESS;
@@ -230,9 +230,9 @@ Whose FileOperation::CheckVersionRead(const std::string& reader, bool is_save) {
     const bool unconfirmed = use().opened_unconfirmed_at.load() >= use().opened_at.load();
     return use().newer_than_read && (unconfirmed || HasRead(reader));
   };
-  const Whose whose = is_newer()                    ? Whose::kOthersSinceRead
-                      : !IsModified() && IsSpared() ? Whose::kOthers
-                                                    : Whose::kOurs;
+  const Whose whose = is_newer()                               ? Whose::kOthersSinceRead
+                      : !IsModified() && KnownCopy().is_spared ? Whose::kOthers
+                                                               : Whose::kOurs;
   if (whose == Whose::kOurs) return whose;
   const unsigned version = ShownVersion();
   std::lock_guard lock(use().open_lock);

@@ -115,7 +115,7 @@ void File::UpdateFromNotice(const _FS_FILE_V2& item) {
            BuildPath('/').c_str(), item.id.c_str());
   }
   if (CanUpdateData()) {
-    Update(&item, false, false);
+    Update(item, false);
     FoldRecord();
     return;
   }

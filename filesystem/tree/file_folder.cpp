@@ -227,7 +227,7 @@ void File::EnsureServerDirExists() {
          BuildPath('/').c_str(), result);
   if (result != AERROR::SUCCESS) return;  // The uploads into it will fail, and say so.
   AdoptServerId(item.id);
-  Update(&item, true, true);
+  Update(item, true);
 }
 
 AERROR File::ConfirmEmpty() {

@@ -66,9 +66,6 @@ class FileUpload : public FileCache,
   void ProcessJobs();
   // The write handle that a job keeps open.
   std::shared_ptr<_FS_HANDLE_EXT> OpenJobHandle();
-  int GetHandleCountExcept(const std::deque<std::string>& processes) const {
-    return CountExcept(processes);
-  }
   // For the unmount: drops what is queued and aborts what runs; no wait.
   void AbortUploads();
   // After jobs were dropped for good, or a close that has left nothing to send.
@@ -84,8 +81,6 @@ class FileUpload : public FileCache,
   ServerCopy KnownCopy(const std::string& place);
   // Somebody else may have saved a file there, unseen.
   void DoubtPlace();
-  // A delete has left the server's copy as somebody else's, and nobody has opened it since.
-  bool IsSpared();
   // The file leaves that place, and the server's copy to whoever has the name next, or deletes it.
   void LeaveCopy(const std::string& place);
 

@@ -71,12 +71,6 @@ void FileUpload::DoubtPlace() {
   if (protocol) ServerPlaces::Instance().NoteMayBeTaken(*protocol, PlaceOnServer());
 }
 
-bool FileUpload::IsSpared() {
-  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
-  return protocol && !ServerPlaces::Instance().IsEmpty() &&
-         ServerPlaces::Instance().KnownAt(*protocol, PlaceOnServer()).is_spared;
-}
-
 void FileUpload::LeaveCopy(const std::string& place) {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol || !HasServerId()) return;
