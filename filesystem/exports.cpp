@@ -65,8 +65,7 @@ int FS_KeepLeftovers(const char* cache_folder) {
 
 AERROR Mount(const char* mount_path, const char* volume_name, MOUNTTYPE type, IFileSystem_V2** out,
              _LUID*, const char*, const char* icon_path, const char*) {
-  return MountManager::GetInstance().Mount(mount_path, volume_name, type, out, icon_path,
-                                           EXPORT_SERVICE_TYPE::kDefault);
+  return MountManager::GetInstance().Mount(mount_path, volume_name, type, out, icon_path);
 }
 
 AERROR Unmount(const char* mount_path, bool cancel_uploads) {

@@ -38,12 +38,10 @@ void LogFlags(const MountParameter& mount) {
 // One drive. Its thread serves the volume and, however that goes away, takes the drive down.
 class MountManager::MountData {
  public:
-  MountData(const MountParameter& mount, std::unique_ptr<IExportService> service,
-            int default_upload_retry_count)
-      : service_(std::move(service)),
-        file_system_(mount.volume_name, mount.mount_path, FeaturesOf(mount.type),
+  MountData(const MountParameter& mount, int default_upload_retry_count)
+      : file_system_(mount.volume_name, mount.mount_path, FeaturesOf(mount.type),
                      default_upload_retry_count),
-        notifier_(*service_, file_system_) {}
+        notifier_(service_, file_system_) {}
   ~MountData() { WaitUntilGone(); }
 
   FileSystem& file_system() { return file_system_; }
@@ -57,7 +55,7 @@ class MountManager::MountData {
   AERROR MountVolume(MountParameter& mount);
   void TakeDown();
 
-  const std::unique_ptr<IExportService> service_;
+  ExportServiceFUSE service_;
   FileSystem file_system_;
   NotifyExportService notifier_;
 
@@ -74,9 +72,9 @@ AERROR MountManager::MountData::Start(MountParameter mount) {
     return result;
   }
   file_system_.SetNotifier(&notifier_);
-  tskeep::StartCopyingLeftovers(service_->TakeBareFolder());
+  tskeep::StartCopyingLeftovers(service_.TakeBareFolder());
   loop_ = std::thread([this] {
-    service_->Wait();
+    service_.Wait();
     TS_LOG(MESSAGE, kLogFileSystem, "%s unmounted", file_system_.GetMountPoint().c_str());
   });
   return AERROR::SUCCESS;
@@ -84,9 +82,9 @@ AERROR MountManager::MountData::Start(MountParameter mount) {
 
 AERROR MountManager::MountData::MountVolume(MountParameter& mount) {
   if (!file_system_.StartWorkers()) return AERROR::FS_INITIALIZE_FIRST;
-  service_->SetFileSystem(&file_system_);
-  if (service_->GetDriverState() != 0) return AERROR::FS_DRIVER_ERROR;
-  if (const AERROR result = service_->Mount(mount)) {
+  service_.SetFileSystem(&file_system_);
+  if (service_.GetDriverState() != 0) return AERROR::FS_DRIVER_ERROR;
+  if (const AERROR result = service_.Mount(mount)) {
     TS_LOG(ERROR, kLogFileSystem, "Mount failed : %d(%s, %s)", result, mount.mount_path.c_str(),
            mount.volume_name.c_str());
     return AERROR::FS_MOUNT_ERROR;
@@ -114,7 +112,7 @@ AERROR MountManager::MountData::ForceOff(UnmountRule rule) {
   const std::string path = file_system_.GetMountPoint();
   if (cancel_uploads) file_system_.StopUploads();
   TS_LOG(MESSAGE, kLogFileSystem, "Unmounting %s begin", path.c_str());
-  service_->Unmount();
+  service_.Unmount();
   TS_LOG(MESSAGE, kLogFileSystem, "Unmounting %s end", path.c_str());
   tskeep::StopCopyingLeftovers();
   if (cancel_uploads) file_system_.CancelUploadings();
@@ -149,10 +147,6 @@ MountManager& MountManager::GetInstance() {
   return *instance;
 }
 
-std::unique_ptr<IExportService> MountManager::CreateExportService(EXPORT_SERVICE_TYPE type) {
-  return type <= EXPORT_SERVICE_TYPE::kFuse ? std::make_unique<ExportServiceFUSE>() : nullptr;
-}
-
 void MountManager::SetProductName(std::string name) {
   std::lock_guard lock(mutex_);
   product_name_ = std::move(name);
@@ -164,8 +158,7 @@ void MountManager::SetDefaultUploadRetryCount(int count) {
 }
 
 AERROR MountManager::Mount(const char* mount_path, const char* volume_name, MOUNTTYPE type,
-                           IFileSystem_V2** out, const char* icon_path,
-                           EXPORT_SERVICE_TYPE service_type) {
+                           IFileSystem_V2** out, const char* icon_path) {
   TS_LOG(MESSAGE, kLogFileSystem, "Mount Drive %s", OrEmpty(mount_path));
   std::lock_guard lock(mutex_);
   if (product_name_.empty()) return AERROR::FS_INITIALIZE_FIRST;
@@ -187,12 +180,9 @@ AERROR MountManager::Mount(const char* mount_path, const char* volume_name, MOUN
     return AERROR::FS_ALREADY_MOUNTED;
   }
 
-  std::unique_ptr<IExportService> service = CreateExportService(service_type);
-  if (!service) return AERROR::NOT_SUPPORTED;
   const MountParameter parameter = {type, mount_path, volume_name, OrEmpty(icon_path)};
   LogFlags(parameter);
-  const auto mount =
-      std::make_shared<MountData>(parameter, std::move(service), default_upload_retry_count_);
+  const auto mount = std::make_shared<MountData>(parameter, default_upload_retry_count_);
   *out = nullptr;
   if (const AERROR result = mount->Start(parameter)) return result;
   mounts_[mount_path] = mount;

@@ -8,11 +8,6 @@
 
 #include "filesystem/file_system_api.h"
 
-struct IExportService;
-
-// How a drive is served to the kernel.
-enum class EXPORT_SERVICE_TYPE : unsigned { kDefault = 0, kFuse = 1 };
-
 // What an unmount means for the uploads that are outstanding.
 enum class UnmountRule { kOnlyWithoutUploads, kCancelUploads, kFinishUploads };
 
@@ -21,14 +16,11 @@ class MountManager {
  public:
   static MountManager& GetInstance();
 
-  // Null for a type that there is none of; Mount then answers NOT_SUPPORTED.
-  static std::unique_ptr<IExportService> CreateExportService(EXPORT_SERVICE_TYPE type);
-
   void SetProductName(std::string name);
   void SetDefaultUploadRetryCount(int count);
 
   AERROR Mount(const char* mount_path, const char* volume_name, MOUNTTYPE type,
-               IFileSystem_V2** out, const char* icon_path, EXPORT_SERVICE_TYPE service_type);
+               IFileSystem_V2** out, const char* icon_path);
   AERROR Unmount(const char* mount_path, UnmountRule rule);
   IFileSystem_V2* GetFileSystem(const std::string& mount_path);
 

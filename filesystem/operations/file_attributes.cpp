@@ -9,8 +9,6 @@ constexpr off_t kFolderSize = 1446;
 constexpr mode_t kFolderMode = S_IFDIR | 0755;
 constexpr mode_t kFileMode = S_IFREG | 0744;
 constexpr off_t kStatBlockSize = 512;
-constexpr unsigned kAttrReadOnly = 0x4;
-constexpr unsigned kAttrMadeReadOnly = kAttrReadOnly | 0x40;
 
 }  // namespace
 
@@ -58,13 +56,4 @@ AERROR FileOperation::SetFileTime(time_t creation, time_t access, time_t modific
   });
   QueueTimeSync("QueueTimeSync");
   return AERROR::SUCCESS;
-}
-
-void FileOperation::SetReadOnly(bool on) {
-  EditData([&](_FS_FILE_EXT& data) {
-    if (on ? data.attr & kAttrReadOnly : !made_read_only_) return;
-    made_read_only_ = on;
-    data.attr = on ? data.attr | kAttrMadeReadOnly : data.attr & ~kAttrMadeReadOnly;
-  });
-  DO_NOTIFY(NE_UPDATEITEM, BuildPath('/'));
 }

@@ -97,9 +97,6 @@ class FileOperation : public FileUpload {
   AERROR WriteToCache(_WRITEDATA request);
   AERROR ftruncate(_FS_HANDLE_EXT& handle, long long size);
   AERROR SetEndOfFile(_FS_HANDLE_EXT* handle, long long size);
-  AERROR SetAllocationSize(_FS_HANDLE_EXT* handle, long long size) {
-    return SetEndOfFile(handle, size);
-  }
   // True once each time that the size reaches the limit.
   bool ShouldNotifyExceededWriteCache(long long size, long long limit);
 
@@ -108,12 +105,7 @@ class FileOperation : public FileUpload {
   AERROR getattr(struct stat* attributes);
   // Seconds since the epoch; 0 leaves that time alone.
   AERROR SetFileTime(time_t creation, time_t access, time_t modification);
-  // Marks the item on this drive only. What the server calls read-only stays so.
-  void SetReadOnly(bool on);
-  // Servers keep no rights or attribute words, so these allow all and change nothing.
-  AERROR access(int /*mask*/) { return AERROR::SUCCESS; }
-  AERROR SetFileAttributes(unsigned long) { return AERROR::SUCCESS; }
-  void AddToCachedFile() {}  // The cache learns of a file when it is opened.
+  AERROR access(int /*mask*/) { return AERROR::SUCCESS; }  // Servers keep no rights.
 
   // ---- file_unlink.cpp ----
 
@@ -280,7 +272,6 @@ class FileOperation : public FileUpload {
   std::atomic<int> program_handles_ = 0;
   std::atomic<int> program_writers_ = 0;
   std::atomic<std::uint16_t> others_version_ = GetIno();  // As no other node had under the name.
-  bool made_read_only_ = false;                           // Under the update lock.
   std::atomic<bool> skip_server_operation_ = false;
   std::atomic<bool> missed_remote_update_ = false;
   std::atomic<bool> ever_written_ = false;
