@@ -16,21 +16,10 @@ const _FS_HANDLE* AddressOf(const std::shared_ptr<_FS_HANDLE_EXT>& handle) { ret
 
 FileHandles::FileHandles() : ino_(++g_last_ino) {}
 
-std::shared_ptr<_FS_HANDLE_EXT> FileHandles::OpenHandleRead(std::shared_ptr<FileOperation> node,
-                                                            std::string process,
-                                                            std::shared_ptr<OpenLookup> lookup) {
-  return Open(_FS_HANDLE::kRead, std::move(node), std::move(process), std::move(lookup));
-}
-
-std::shared_ptr<_FS_HANDLE_EXT> FileHandles::OpenHandleWrite(std::shared_ptr<FileOperation> node,
-                                                             std::string process) {
-  return Open(_FS_HANDLE::kWrite, std::move(node), std::move(process), nullptr);
-}
-
-std::shared_ptr<_FS_HANDLE_EXT> FileHandles::Open(unsigned kind,
-                                                  std::shared_ptr<FileOperation> node,
-                                                  std::string process,
-                                                  std::shared_ptr<OpenLookup> lookup) {
+std::shared_ptr<_FS_HANDLE_EXT> FileHandles::OpenHandle(_FS_HANDLE::Kind kind,
+                                                        std::shared_ptr<FileOperation> node,
+                                                        std::string process,
+                                                        std::shared_ptr<OpenLookup> lookup) {
   auto handle = NewHandle();
   handle->kind = kind;
   handle->node = std::move(node);
@@ -52,7 +41,6 @@ std::shared_ptr<_FS_HANDLE_EXT> FileHandles::DupHandle(
   copy->node = source->node;
   copy->process = source->process;
   copy->path = source->path;
-  copy->access = source->access;
   copy->open_flags = source->open_flags.load();
   Enter(copy, __func__);
   return copy;

@@ -22,7 +22,6 @@ struct _FS_HANDLE_EXT : _FS_HANDLE {
   std::string process;                  // Who opened it.
   std::string path;                     // The exact path of the open.
   std::atomic<long long> upload_read_mark = -1;
-  unsigned long long access = 0;
   std::atomic<int> open_flags = 0;
 
   std::shared_ptr<OpenLookup> lookup;  // The question that its open has put to the server, if any.
@@ -47,11 +46,10 @@ class FileHandles {
 
   // An open handle for reading that is on no table.
   static std::shared_ptr<_FS_HANDLE_EXT> NewHandle() { return std::make_shared<_FS_HANDLE_EXT>(); }
-  std::shared_ptr<_FS_HANDLE_EXT> OpenHandleRead(std::shared_ptr<FileOperation> node,
-                                                 std::string process = {},
-                                                 std::shared_ptr<OpenLookup> lookup = {});
-  std::shared_ptr<_FS_HANDLE_EXT> OpenHandleWrite(std::shared_ptr<FileOperation> node,
-                                                  std::string process = {});
+  std::shared_ptr<_FS_HANDLE_EXT> OpenHandle(_FS_HANDLE::Kind kind,
+                                             std::shared_ptr<FileOperation> node,
+                                             std::string process = {},
+                                             std::shared_ptr<OpenLookup> lookup = {});
   // An open copy, also of a closed handle, with a transfer of its own. Null for null.
   std::shared_ptr<_FS_HANDLE_EXT> DupHandle(const std::shared_ptr<_FS_HANDLE_EXT>& source);
 
@@ -80,8 +78,6 @@ class FileHandles {
     std::vector<std::shared_ptr<_FS_HANDLE_EXT>> handles;
   };
 
-  std::shared_ptr<_FS_HANDLE_EXT> Open(unsigned kind, std::shared_ptr<FileOperation> node,
-                                       std::string process, std::shared_ptr<OpenLookup> lookup);
   void Enter(const std::shared_ptr<_FS_HANDLE_EXT>& handle, const char* operation);
 
   std::atomic<unsigned long long> ino_;

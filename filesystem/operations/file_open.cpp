@@ -41,8 +41,7 @@ AERROR FileOperation::Open(char mode, const std::string& process,
   }
   AwaitMerges();  // Or one that hasn't seen this open would make its handle stale at once.
   ++program_handles_;
-  handle =
-      writing ? OpenHandleWrite(GetSelf(), process) : OpenHandleRead(GetSelf(), process, lookup);
+  handle = OpenHandle(writing ? _FS_HANDLE::kWrite : _FS_HANDLE::kRead, GetSelf(), process, lookup);
   handle->unconfirmed = writing && !confirmed;
   handle->context = GetContext();
   if (IsFolder()) return AERROR::SUCCESS;

@@ -109,7 +109,7 @@ Whose InplaceWatch::FindWriter(File& node, IProtocol_V2& protocol, const _FS_FIL
   const ServerCopy known = node.KnownCopy(place);
   if (known.sent.empty()) return Whose::kUnknown;
   // One of the node's, as an unmount closes them: it waits for no long download.
-  const auto handle = node.OpenHandleRead(node.Self());
+  const auto handle = node.OpenHandle(_FS_HANDLE::kRead, node.Self());
   const ScopeExit close([&] { node.CloseHandle(handle.get()); });
   unsigned long long whole = 0;
   const Whose whose = known.WhoseIs(protocol, place, found, handle, &whole);

@@ -75,7 +75,7 @@ void FileUpload::HoldContentForUpload() {
 }
 
 std::shared_ptr<_FS_HANDLE_EXT> FileUpload::OpenJobHandle() {
-  const auto handle = OpenHandleWrite(GetSelf());
+  const auto handle = OpenHandle(_FS_HANDLE::kWrite, GetSelf());
   handle->context = GetContext();
   return handle;
 }
