@@ -54,7 +54,7 @@ void FileSystemOperation::EndUpload(UPLOAD_TYPE type, UploadEnd end, const std::
   if (end.result != AERROR::SUCCESS) {
     Rows& rows = rows_.Get();
     std::lock_guard lock(rows.lock);
-    rows.failed = std::make_unique<ShownFailedRow>(type, end, path, message);
+    rows.failed = {type, end, path, message};
   }
   TellUploadEnd(type, end, path, message);
 }
@@ -86,13 +86,10 @@ std::string FileSystemOperation::BegunRow() const {
   return rows->begun;
 }
 
-bool FileSystemOperation::TakeShownFailedRow(ShownFailedRow& out) {
+std::optional<FileSystemOperation::ShownFailedRow> FileSystemOperation::TakeShownFailedRow() {
   Rows& rows = rows_.Get();
   std::lock_guard lock(rows.lock);
-  if (!rows.failed) return false;
-  out = std::move(*rows.failed);
-  rows.failed.reset();
-  return true;
+  return std::exchange(rows.failed, std::nullopt);
 }
 
 bool FileSystemOperation::HasUploadRow() {

@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "common/fs_event.h"
@@ -61,7 +62,7 @@ class FileSystemOperation {
     EndUpload(type, end, BuildPath('/'), message);
   }
   // A failed end stores the row; a begin or a success under the same path takes it back.
-  bool TakeShownFailedRow(ShownFailedRow& out);
+  std::optional<ShownFailedRow> TakeShownFailedRow();
   // Whether the user is shown an upload of this node, waiting or failed; and the end of that row
   // where no upload is going to come.
   bool HasUploadRow();
@@ -72,7 +73,7 @@ class FileSystemOperation {
  private:
   struct Rows {
     std::mutex lock;  // A leaf.
-    std::unique_ptr<ShownFailedRow> failed;
+    std::optional<ShownFailedRow> failed;
     std::string begun;  // The path of what waits or is under way; empty for none.
   };
 

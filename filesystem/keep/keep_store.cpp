@@ -235,7 +235,7 @@ Outcome Store::Keep(const Request& request) {
 
 }  // namespace
 
-bool Configure(const std::string& root, const std::string& drive) {
+void Configure(const std::string& root, const std::string& drive) {
   std::lock_guard lock(g_mutex);
   g_root = root;
   g_drive = drive.empty() ? "drive" : drive;
@@ -246,14 +246,11 @@ bool Configure(const std::string& root, const std::string& drive) {
     TS_LOG(MESSAGE, kLogFileSystem, "UPLOAD-KEEP on root=%s drive=%s (tessara3#1245)", root.c_str(),
            g_drive.c_str());
   }
-  return true;
 }
 
-bool IsConfigured() { return !ConfiguredRoot().empty(); }
-
-std::string ConfiguredRoot() {
+bool IsConfigured() {
   std::lock_guard lock(g_mutex);
-  return g_root;
+  return !g_root.empty();
 }
 
 std::string ConfiguredDrive() {

@@ -13,10 +13,9 @@
 
 namespace tskeep {
 
-// An empty root switches keeping off. The next file begins a new batch. Always true.
-bool Configure(const std::string& root, const std::string& drive);
+// An empty root switches keeping off. The next file begins a new batch.
+void Configure(const std::string& root, const std::string& drive);
 bool IsConfigured();
-std::string ConfiguredRoot();
 std::string ConfiguredDrive();
 
 // Writes a file's content to the local path that it is given. After CANCEL the file still needs its

@@ -421,16 +421,15 @@ void NodeMove::RetireReplaced() {
 
 void NodeMove::ShowUploadUnderNewName(const UploadRow& row, bool upload_due) {
   File& file = *row.file;
-  File::ShownFailedRow failed;
   if (row.dropped || row.running) {
     row.End();
     if (row.running && !upload_due) file.ReportUploadBegin(UPLOAD_TYPE::kAsync);
-  } else if (file.TakeShownFailedRow(failed)) {
-    file.BeginUpload(failed.type, failed.path);
-    file.EndUpload(failed.type, AERROR::SUCCESS, failed.path);
+  } else if (const auto failed = file.TakeShownFailedRow()) {
+    file.BeginUpload(failed->type, failed->path);
+    file.EndUpload(failed->type, AERROR::SUCCESS, failed->path);
     if (file.IsModified() && !upload_due) {
-      file.ReportUploadBegin(failed.type);
-      file.ReportUploadEnd(failed.type, failed.end, failed.message);
+      file.ReportUploadBegin(failed->type);
+      file.ReportUploadEnd(failed->type, failed->end, failed->message);
     }
   }
 }

@@ -15,31 +15,6 @@ constexpr std::chrono::milliseconds kGiveUpCheck{50};
 
 }  // namespace
 
-Outstanding FileUpload::OutstandingUploadKind() const {
-  JobQueue* const queue = jobs_.Find();
-  return queue ? queue->OutstandingUploadKind() : kNoUpload;
-}
-
-bool FileUpload::HasDeferredMove() const {
-  const JobQueue* const queue = jobs_.Find();
-  return queue && queue->HasDeferredMove();
-}
-
-int FileUpload::QueuedTimeJobs() const {
-  const JobQueue* const queue = jobs_.Find();
-  return queue ? queue->QueuedTimeJobs() : 0;
-}
-
-bool FileUpload::IsUnlinked() const {
-  const PutLeftovers* const puts = leftovers_.Find();
-  return puts && puts->IsUnlinked();
-}
-
-bool FileUpload::HasEverBegunPut() const {
-  const PutLeftovers* const puts = leftovers_.Find();
-  return puts && puts->HasEverBegunPut();
-}
-
 UploadObserver& FileUpload::observer() {
   static UploadObserver nobody;
   UploadObserver::Maker make = UploadObserver::maker;

@@ -35,17 +35,17 @@ class FileUpload : public FileCache,
   UnsentContent& unsent() { return unsent_.Get(*this); }
   UploadObserver& observer();
 
-  // ---- What every node is asked; these make none of the members (file_upload.cpp) ----
+  // ---- What every node is asked; these make none of the members ----
 
   JobQueue* FindJobs() const { return jobs_.Find(); }
-  Outstanding OutstandingUploadKind() const;
+  Outstanding OutstandingUploadKind() const { return Ask(jobs_, &JobQueue::OutstandingUploadKind); }
   bool IsPutInFlight() const { return OutstandingUploadKind() == kUploadRunning; }
-  bool HasDeferredMove() const;
-  int QueuedTimeJobs() const;
+  bool HasDeferredMove() const { return Ask(jobs_, &JobQueue::HasDeferredMove); }
+  int QueuedTimeJobs() const { return Ask(jobs_, &JobQueue::QueuedTimeJobs); }
   // No upload starts for an unlinked node, and no failure of it is reported.
-  bool IsUnlinked() const;
+  bool IsUnlinked() const { return Ask(leftovers_, &PutLeftovers::IsUnlinked); }
   // Whether the server may hold something that this node sent, although it has no id.
-  bool HasEverBegunPut() const;
+  bool HasEverBegunPut() const { return Ask(leftovers_, &PutLeftovers::HasEverBegunPut); }
   // Whether it has left nothing on the server, nor is it to replace anything there.
   bool IsNewToServer();
   bool IsModified() override { return FileState::IsModified(); }
@@ -136,6 +136,12 @@ class FileUpload : public FileCache,
     Observer(FileUpload& node, UploadObserver::Maker make) : it(make(node)) {}
     const std::unique_ptr<UploadObserver> it;
   };
+
+  template <class Member, class Answer>
+  static Answer Ask(const Lazy<Member>& member, Answer (Member::*question)() const) {
+    const Member* const made = member.Find();
+    return made ? (made->*question)() : Answer();
+  }
 
   // file_upload.cpp
   void Append(const Job& job, const char* from);

@@ -392,7 +392,7 @@ bool JobQueue::IsPutInFlightLocked() const {
   return sync_upload_ || (IsJobRunningLocked() && jobs_.front()->type == _ASYNCJOB::kUpload);
 }
 
-Outstanding JobQueue::OutstandingUploadKind() {
+Outstanding JobQueue::OutstandingUploadKind() const {
   std::lock_guard lock(lock_);
   if (IsPutInFlightLocked()) return kUploadRunning;
   return CountJobsLocked(_ASYNCJOB::kUpload) > 0 ? kUploadQueued : kNoUpload;

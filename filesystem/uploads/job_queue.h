@@ -119,7 +119,7 @@ class JobQueue {
   bool AwaitsServer() const { return awaits_server_; }
   bool HasDeferredMove() const { return deferred_move_; }
   int QueuedTimeJobs() const { return queued_time_jobs_; }
-  Outstanding OutstandingUploadKind();
+  Outstanding OutstandingUploadKind() const;
   size_t CountJobs();
   int CountUploadings();       // Upload jobs, queued or running.
   int CountPendingUploads();   // Without any: 1 while the upload state says that one is due.
@@ -146,7 +146,7 @@ class JobQueue {
   bool IsPutInFlightLocked() const;
 
   FileUpload& node_;
-  std::mutex lock_;
+  mutable std::mutex lock_;
   std::condition_variable changed_;  // Anything under the lock has.
   std::list<Job> jobs_;
   std::shared_ptr<_FS_HANDLE_EXT> sync_upload_;  // The handle of the running UploadNow.
