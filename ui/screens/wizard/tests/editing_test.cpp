@@ -1,6 +1,7 @@
 #include <fstream>
 
 #include "common/files.h"
+#include "connectors/b2/tests/fake_b2.h"
 #include "connectors/webdav/tests/apache_storage.h"
 #include "ui/browse/browse_host.h"
 #include "ui/screens/wizard/tests/wizard_test.h"
@@ -148,6 +149,36 @@ TEST_F(Editing, AMountedDriveTakesANewKey) {
   awaitConnected();
   save();
   ui().waitUntil("the upload", [&] { return ReadWholeFile(ssh.folder() / "plan.txt") == "text"; });
+}
+
+// Before the service, which inherits the fake's address.
+struct CloudOfB2 {
+  fake::Running<fake::B2> b2_;
+};
+
+class EditingB2 : public CloudOfB2, public WizardTest {};
+
+TEST_F(EditingB2, AMountedDriveTakesANewKeyWithItsId) {
+  const fake::B2::Key fresh = b2_.MakeKey({"box"});
+  const JsonObject sign_in =
+      JsonOf({{"account_id", b2_.key().id}, {"application_key", b2_.key().secret}});
+  system_.agent.AddDrive(token(), StorageRecord("Work", {.type = "backblazeb2",
+                                                         .sign_in = FormValues(sign_in.ToText())}));
+  const std::string file = mount("Work") + "/box/plan.txt";
+  upload(file, "first");
+  b2_.ExpireTokens();
+  b2_.Script({.path = "authorize"}, fake::Fault::Answer(fake::Response::Json(
+                                        fake::Object({{"code", "bad_auth_token"}}), 401)));
+  WriteFile(file, "second");
+  ui().wait(rowKeyOf("Work") + ".error");
+  edit("Work");
+  press("driveAdd.connect");
+  ui().type(field("account_id"), fresh.id.c_str());
+  ui().type(field("application_key"), fresh.secret.c_str());
+  submit();
+  awaitConnected();
+  save();
+  ui().waitUntil("the upload", [&] { return b2_.Contents("plan.txt").size() == 2; });
 }
 
 TEST_F(Editing, AnUnsavedPasswordIsAskedForAndIsInNoFile) {
