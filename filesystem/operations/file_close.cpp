@@ -54,10 +54,7 @@ AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, bool delete_on_close) 
   if (!handle) return AERROR::INVALID_HANDLE;
   CloseHandle(raw_handle);
   const bool last = --program_handles_ == 0;
-  if (last) {
-    std::lock_guard lock(use().open_lock);
-    if (const auto fetch = use().fetch_for_handles.lock()) fetch->SetClose();
-  }
+  if (last) EndFetchForHandles();
   const AERROR result = delete_on_close ? DeleteOnClose() : AERROR::SUCCESS;
   if (handle->kind == _FS_HANDLE::kWrite && --program_writers_ == 0) FinishWriting(handle);
   if (last && cancelled_while_open_.exchange(false)) RemoveIfNeverUploaded();

@@ -256,6 +256,7 @@ class FileOperation : public FileUpload {
   AERROR DeleteOnClose();
   void SettleUnlinkMark();
   std::shared_ptr<ReadersCopy> StartFetchForOpenHandles();
+  void EndFetchForHandles();
   AERROR DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
                             const std::shared_ptr<ReadersCopy>& copy, bool in_doubt,
                             std::string* message);

@@ -204,11 +204,13 @@ void FileOperation::FetchForOpenHandles() {
     copy->handle->SetClose();
 }
 
+void FileOperation::EndFetchForHandles() {
+  std::lock_guard lock(use().open_lock);
+  if (const auto fetch = use().fetch_for_handles.lock()) fetch->SetClose();
+}
+
 void FileOperation::ReleaseFetched() {
-  {
-    std::lock_guard lock(use().open_lock);
-    if (const auto fetch = use().fetch_for_handles.lock()) fetch->SetClose();
-  }
+  EndFetchForHandles();
   if (GetState() != FILE_STATE::DELETE_PENDING) ReattachCache();
 }
 

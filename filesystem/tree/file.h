@@ -130,8 +130,6 @@ class File final : public FileOperation {
     return ReadEntries(buffer, filler, GetParent());
   }
   AERROR readdir_fuse(void* buffer, DirFiller filler);
-  // Before files are sent into a folder that has been moved and has no id.
-  void EnsureServerDirExists();
   // Lists again, in the background.
   AERROR RefreshFolder();
   // SUCCESS when a listing of this moment shows the folder empty, else DIR_NOT_EMPTY or the

@@ -130,10 +130,8 @@ AERROR File::ReadEntries(void* buffer, DirFiller filler, const std::shared_ptr<F
 
   const auto fill = [&](File& node, const std::string& name) {
     struct stat attributes {};
-    if (node.getattr(&attributes) == AERROR::SUCCESS)
-      return filler(buffer, name.c_str(), &attributes, 0) == 0;
-    TS_LOG(CRITICAL, kLogFileSystem, "%s: getattr failed for %s", "readdir", name.c_str());
-    return true;
+    node.getattr(&attributes);  // Which never fails.
+    return filler(buffer, name.c_str(), &attributes, 0) == 0;
   };
   const auto parent = GetParent();
   if (!fill(*this, ".") || (above && !fill(*above, ".."))) return AERROR::SUCCESS;
@@ -213,21 +211,6 @@ AERROR File::CreateDirectory(const std::string& name) {
   folder->NoteOwnChange();
   folder->NotifyAppeared();
   return AERROR::SUCCESS;
-}
-
-void File::EnsureServerDirExists() {
-  const auto connector = GetProtocol();
-  if (!connector || HasServerId() || IsRoot()) return;
-  _FS_FILE_V2 item = SnapshotData();
-  const AERROR result = CallProtocol(*connector, nullptr, [&](char** msg) {
-    return connector->CreateDirectory(BuildParentServerId().c_str(), &item, msg);
-  });
-  TS_LOG(WARNING, kLogFileSystem,
-         "%s: moved dir had no server id; ensured dest collection %s (result=%d)", __func__,
-         BuildPath('/').c_str(), result);
-  if (result != AERROR::SUCCESS) return;  // The uploads into it will fail, and say so.
-  AdoptServerId(item.id);
-  Update(item, true);
 }
 
 AERROR File::ConfirmEmpty() {

@@ -54,7 +54,6 @@ AERROR NodeMove::RenameFolder() {
     } else {
       result = MoveDrainedFolder();
     }
-    if (result == AERROR::SUCCESS && !rows.empty()) node_->EnsureServerDirExists();
     if (result == AERROR::SUCCESS) node_->FollowRename(path);
   }
   for (const UploadRow& row : rows) {
