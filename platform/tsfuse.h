@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/clock.h"
 #include "platform/unique_fd.h"
 
 namespace platform::tsfuse {
@@ -79,9 +80,9 @@ class Operations {
   virtual int ReleaseDir(const std::string& path) = 0;  // The path is empty when it has gone.
   virtual int StatFs(struct statvfs* out) = 0;
 
-  // Whether what the operations ask for has not answered for so long that no other program is to
-  // wait for one of them.
-  virtual bool IsSilent() { return false; }
+  // Whether what the operations ask for is silent, and a change that has waited since then has
+  // waited long enough.
+  virtual bool IsSilent(TimePoint) { return false; }
 
  protected:
   ~Operations() = default;

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "filesystem/base/file_system_internal.h"
+#include "platform/clock.h"
 
 // The times that UtimeNs sets, in seconds since 1970; 0 leaves one as it is.
 struct FileTimes {
@@ -74,8 +75,8 @@ struct IFileSystemImpl : IFileSystemInternal {
   // A program syncs one: its content outlives a power cut too.
   virtual int Sync(Handle handle, const std::string& process) = 0;
 
-  // Whether the server has been silent for long. Asked while a program waits for it.
-  virtual bool IsSilent() = 0;
+  // Whether a program that has waited since then is to wait no longer, as the server is silent.
+  virtual bool IsSilent(platform::TimePoint since) = 0;
 
   // The volume has gone and no request runs: closes the handles whose release never came.
   virtual void ReleaseLeftHandles() = 0;

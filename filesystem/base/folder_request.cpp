@@ -1,27 +1,33 @@
 #include "filesystem/base/folder_request.h"
 
+#include <chrono>
+#include <thread>
 #include <utility>
+
+#include "filesystem/base/interruptible_wait.h"
 
 namespace {
 
-thread_local std::function<bool()> t_is_vain;
+constexpr std::chrono::milliseconds kPause{10};
+
+thread_local std::function<Silence()> t_listen;
 thread_local bool t_is_given_up = false;  // For good: some waits may have ended too early.
 
 }  // namespace
 
-FolderRequest::FolderRequest(std::function<bool()> is_vain) { t_is_vain = std::move(is_vain); }
+FolderRequest::FolderRequest(std::function<Silence()> listen) { t_listen = std::move(listen); }
 
 FolderRequest::~FolderRequest() {
-  t_is_vain = nullptr;
+  t_listen = nullptr;
   t_is_given_up = false;
 }
 
 bool FolderRequest::IsVain() {
-  t_is_given_up = t_is_given_up || (t_is_vain && t_is_vain());
+  t_is_given_up = t_is_given_up || (t_listen && t_listen() == Silence::kTooLong);
   return t_is_given_up;
 }
 
-void FolderRequest::GiveUp() { t_is_given_up = t_is_given_up || t_is_vain; }
+void FolderRequest::GiveUp() { t_is_given_up = t_is_given_up || t_listen; }
 
 bool FolderRequest::IsGivenUp() { return t_is_given_up; }
 
@@ -30,7 +36,10 @@ AERROR FolderRequest::Explain(AERROR result) {
 }
 
 bool FolderRequest::BeginSending() {
-  if (IsVain()) return false;
-  t_is_vain = nullptr;
+  for (; t_listen && t_listen() != Silence::kNone; std::this_thread::sleep_for(kPause)) {
+    if (IsWaitInterrupted()) return false;
+  }
+  if (t_is_given_up) return false;
+  t_listen = nullptr;
   return true;
 }

@@ -4,13 +4,20 @@
 
 #include "common/aerror.h"
 
+// How long a server has answered nothing, for who waits.
+enum class Silence {
+  kNone,
+  kShort,    // Nobody should send it anything now: it would do that whenever it is back.
+  kTooLong,  // It is waited for no longer.
+};
+
 // While a program changes a folder, or looks for a name in it, the kernel lets nobody else do so.
 // Those behind it get their turn when a silent server is back, and would go over what others have
-// saved meanwhile. So while this lives, its thread counts as interrupted once it waits and
-// `is_vain` says that the server is silent. What needs no wait is still done.
+// saved meanwhile. So while this lives, its thread counts as interrupted once it waits and the
+// silence has become too long. What needs no wait is still done.
 class FolderRequest {
  public:
-  explicit FolderRequest(std::function<bool()> is_vain);  // Called under any lock.
+  explicit FolderRequest(std::function<Silence()> listen);  // Called under any lock.
   FolderRequest(const FolderRequest&) = delete;
   FolderRequest& operator=(const FolderRequest&) = delete;
   ~FolderRequest();
@@ -22,7 +29,8 @@ class FolderRequest {
   static AERROR Explain(AERROR result);
   // The request waits in vain for another reason. Does nothing on other threads.
   static void GiveUp();
-  // Before anything is changed on the server: false when that is silent. What has been sent can't
-  // be called back, so from then on its end is waited for. Always true on other threads.
+  // Before anything is changed on the server: waits while that is silent. False when the request
+  // has ended over it. What has been sent can't be called back, so from then on its end is waited
+  // for. Always true on other threads.
   [[nodiscard]] static bool BeginSending();
 };

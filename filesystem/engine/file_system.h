@@ -16,6 +16,7 @@
 
 #include "common/protocol.h"
 #include "filesystem/base/file_system_impl.h"
+#include "filesystem/base/folder_request.h"
 #include "filesystem/base/settings.h"
 #include "filesystem/engine/handle_table.h"
 #include "filesystem/engine/lock_table.h"
@@ -84,7 +85,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   int ChangeOwner(const char* path, unsigned int user, unsigned int group,
                   const std::string& process) override;
   int StatFs(const char* path, struct statvfs* out, const std::string& process) override;
-  bool IsSilent() override;
+  bool IsSilent(platform::TimePoint since) override;
   int MakeNode(const char* path, unsigned short mode, int device,
                const std::string& process) override;
   int MakeDir(const char* path, unsigned short mode, const std::string& process) override;
@@ -203,9 +204,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // Whether a folder takes no file of this user's, or a file no change: `attribute` is that bit of
   // its record (closed_folder.h). The server is asked again, as he may have got more rights since.
   static bool RefusesToTake(File& node, unsigned attribute);
-  // For a FolderRequest that has begun then: whether the server is silent.
-  std::function<bool()> WatchForSilence(
-      std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now()) const;
+  // For a FolderRequest that has begun then.
+  std::function<Silence()> WatchForSilence(platform::TimePoint since = platform::Now()) const;
   AERROR CheckRenameLocks(const std::string& source, const std::string& target,
                           const std::string& process);
   // What a program sees under the path, without asking the server anew.

@@ -11,7 +11,7 @@
 #include "filesystem/base/office_rules.h"
 #include "filesystem/engine/file_system.h"
 #include "filesystem/engine/operation_log.h"
-#include "filesystem/serverops/outages.h"
+#include "filesystem/serverops/server_return.h"
 #include "filesystem/tree/file.h"
 
 namespace {
@@ -24,16 +24,18 @@ constexpr unsigned long kFileCount = 1 << 20;
 
 }  // namespace
 
-bool FileSystem::IsSilent() { return WatchForSilence({})(); }
+bool FileSystem::IsSilent(platform::TimePoint since) {
+  return WatchForSilence(since)() == Silence::kTooLong;
+}
 
-std::function<bool()> FileSystem::WatchForSilence(
-    std::chrono::steady_clock::time_point since) const {
+std::function<Silence()> FileSystem::WatchForSilence(platform::TimePoint since) const {
   return [protocols = GetProtocols(), since] {
-    return !protocols->empty() && std::ranges::all_of(*protocols, [&](const _FS_PROTOCOL& one) {
-      AskWhetherThere(
-          one.connector, [root = one.root] { return root->ItemToAskFor(); }, since);
-      return ::IsSilent(*one.connector);
-    });
+    Silence least = protocols->empty() ? Silence::kNone : Silence::kTooLong;
+    for (const _FS_PROTOCOL& one : *protocols) {
+      const auto choose = [root = one.root] { return root->ItemToAskFor(); };
+      least = std::min(least, ServerReturn::Instance().Listen(one.connector, choose, since));
+    }
+    return least;
   };
 }
 

@@ -173,7 +173,7 @@ void FileSystem::Finalize() {
   // What waits for a server that doesn't answer isn't waited for; and who forces a drive off
   // doesn't wait for the further attempts of the rest either.
   const auto is_left_waiting = [&] {
-    IsSilent();  // It asks the server, if nothing else does.
+    WatchForSilence({})();  // It asks the server, if nothing else does.
     return is_forced && std::ranges::any_of(*GetProtocols(), [&](const _FS_PROTOCOL& protocol) {
              return WasSilentSince(*protocol.connector, begun);
            });

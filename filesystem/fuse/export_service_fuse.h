@@ -45,7 +45,7 @@ class ExportServiceFUSE final : public IExportService, private platform::tsfuse:
   int ReadDir(const std::string& path, std::vector<platform::tsfuse::DirEntry>* out) override;
   int ReleaseDir(const std::string& path) override;
   int StatFs(struct statvfs* out) override;
-  bool IsSilent() override;
+  bool IsSilent(platform::TimePoint since) override;
 
   int Describe(OpenedFile* file);
 

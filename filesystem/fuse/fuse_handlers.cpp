@@ -190,4 +190,6 @@ int ExportServiceFUSE::StatFs(struct statvfs* out) {
                [&](Process process) { return file_system_->StatFs("/", out, process); });
 }
 
-bool ExportServiceFUSE::IsSilent() { return file_system_->IsSilent(); }
+bool ExportServiceFUSE::IsSilent(platform::TimePoint since) {
+  return file_system_->IsSilent(since);
+}

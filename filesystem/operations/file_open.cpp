@@ -124,7 +124,7 @@ AERROR FileOperation::RefreshForWriting(bool* confirmed) {
   AwaitOpenLookup();  // Or a reader's answer could make the new handle stale at once.
   if (!IsLookupDue(true)) return AERROR::SUCCESS;
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
-  if (protocol && MayBeSilent(*protocol)) {
+  if (protocol && ServerReturn::Instance().IsSilent(*protocol)) {
     *confirmed = false;
     return AERROR::SUCCESS;
   }

@@ -260,7 +260,8 @@ void FileOperation::RefreshBeforeMove(bool to_other_folder) {
   if (MovesKeepTimes(to_other_folder) || !HoldsContent() || !CanLookUp()) return;
   // A server that doesn't answer won't move the file either.
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
-  if (protocol && !IsSilent(*protocol)) StartLookup()->Await(OpenLookup::kPatience);
+  if (protocol && !ServerReturn::Instance().IsSilent(*protocol))
+    StartLookup()->Await(OpenLookup::kPatience);
 }
 
 // Many services don't tell it in their answer to the move.

@@ -6,14 +6,11 @@
 #pragma once
 
 #include <chrono>
-#include <functional>
-#include <memory>
 
 #include "common/aerror.h"
 #include "platform/clock.h"
 
 struct IProtocol_V2;
-struct _FS_FILE_V2;
 
 // When something was asked for.
 struct Moment {
@@ -32,20 +29,9 @@ bool IsNoWord(AERROR result);
 // How one of those has ended.
 void NoteOutcome(const IProtocol_V2& server, AERROR result);
 // The same for a look, which any server that is there answers. Each one is noted (RefreshItem).
-void NoteLook(const IProtocol_V2& server, AERROR result, std::chrono::nanoseconds lasted);
-// For who waits for the server: looks at the item that `choose` gives, in the background, if
-// nothing has been heard for a second. It may be only one file that makes the server hang.
-void AskWhetherThere(const std::shared_ptr<IProtocol_V2>& server,
-                     std::function<_FS_FILE_V2()> choose,
-                     std::chrono::steady_clock::time_point waits_since);
+void NoteLook(const IProtocol_V2& server, AERROR result);
 // Whether a look has got no answer since then.
 bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time);
-// Whether AskWhetherThere has long had no answer, while nothing else was answered and no byte
-// moved; or another look has just been waited for in vain. That speaks for as long again, unless
-// the server is heard.
-bool IsSilent(IProtocol_V2& server);
-// The same after a second without an answer: programs are being shown what is known here.
-bool MayBeSilent(const IProtocol_V2& server);
 // An outage lasts from the first failure until the server has answered again.
 bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since);
 // A new connector may have the address of one that is gone.

@@ -171,10 +171,9 @@ AERROR CheckFurtherMove(IProtocol_V2& protocol, const ServerMove& move,
 }
 
 AERROR ListFolder(IProtocol_V2& protocol, const std::string& id, FileList* list) {
-  const auto asked = Clock::now();
   const AERROR result = CallProtocol(
       protocol, nullptr, [&](char** msg) { return protocol.GetFileList(id.c_str(), list, msg); });
-  NoteLook(protocol, result, Clock::now() - asked);
+  NoteLook(protocol, result);
   return result;
 }
 
@@ -190,12 +189,11 @@ AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_
 
 AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
                    std::string* message) {
-  const auto asked = Clock::now();
   known->attr |= kAttrNoLongPause;
   const AERROR result = CallProtocol(
       protocol, message, [&](char** msg) { return protocol.GetFileInfo(id.c_str(), known, msg); });
   known->attr &= ~kAttrNoLongPause;
-  NoteLook(protocol, result, Clock::now() - asked);
+  NoteLook(protocol, result);
   return result;
 }
 

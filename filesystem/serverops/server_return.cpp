@@ -7,10 +7,12 @@
 #include <vector>
 
 #include "common/async_obj.h"
+#include "common/learned_features.h"
 #include "common/log.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/serverops/outages.h"
+#include "filesystem/serverops/server_op.h"
 
 namespace {
 
@@ -21,6 +23,7 @@ constexpr milliseconds kClockCheck{500};
 
 constexpr milliseconds kShortestPause{250}, kLongestPauseOfPrograms{1000}, kLongestBusyPause{8000};
 constexpr milliseconds kPauseCheck{10};
+constexpr std::chrono::seconds kShortWait{1};
 constexpr int kMostFailures = 3;  // Of calls, although the server answers.
 // A connector tries a sign-in that is refused for now once more after a minute.
 constexpr std::chrono::seconds kLongestDoubt{70}, kPauseInDoubt{1};
@@ -127,34 +130,84 @@ AERROR ServerReturn::AwaitAnswer(const IProtocol_V2& server, const std::function
   const platform::TimePoint least = platform::Now() + Limit(patience.late);
   for (;;) {
     std::unique_lock lock(mutex_);
-    const auto known = silences_.find(&server);
-    const bool is_known = known != silences_.end();
-    if (is_known) since = std::min(since, known->second.since);
+    Contact& contact = contacts_[&server];
+    const bool is_away = contact.vain_questions > 0;
+    if (is_away) since = std::min(since, contact.silent_since);
     const platform::TimePoint end = std::max(since + limit, least);
     const platform::TimePoint now = platform::Now();
     if (now >= end) return AERROR::TIMEDOUT;
-    if (is_known && (known->second.is_asked || now < known->second.next_question)) {
+    if (is_away && (contact.is_asked || now < contact.next_question)) {
       lock.unlock();
       if (!Pause(kPauseCheck, patience)) return AERROR::CANCEL;
       continue;
     }
-    if (is_known) known->second.is_asked = true;
-    lock.unlock();
-    const std::optional<AERROR> answer =
-        patience.give_up ? look()
-                         : RunInterruptibly(look, std::chrono::ceil<milliseconds>(end - now));
-    lock.lock();
-    if (answer && !MayBeOutage(*answer)) {
-      silences_.erase(&server);
-      return *answer;
+    if (is_away) {
+      contact.is_asked = true;
+      contact.asked = now;
     }
-    Silence& silence = silences_.try_emplace(&server, Silence{.since = since}).first->second;
-    silence.is_asked = false;
-    silence.next_question =
-        platform::Now() + PauseAfter(++silence.questions, kLongestPauseOfPrograms);
     lock.unlock();
-    if (IsOver(patience)) return AERROR::CANCEL;
+    const AERROR answer = patience.give_up
+                              ? look()
+                              : RunInterruptibly(look, std::chrono::ceil<milliseconds>(end - now))
+                                    .value_or(IsOver(patience) ? AERROR::CANCEL : AERROR::TIMEDOUT);
+    EndQuestion(server, since, now, answer);
+    if (!MayBeOutage(answer)) return answer;
   }
+}
+
+void ServerReturn::EndQuestion(const IProtocol_V2& server, platform::TimePoint since,
+                               platform::TimePoint asked, AERROR answer) {
+  const platform::TimePoint now = platform::Now();
+  std::lock_guard lock(mutex_);
+  Contact& contact = contacts_[&server];
+  if (contact.asked == asked) contact.is_asked = false;
+  if (answer == AERROR::CANCEL) return;
+  contact.hung_last = MayBeOutage(answer) && now - asked >= Limit(kShortWait);
+  if (!MayBeOutage(answer)) {
+    contact.heard = now;
+    contact.vain_questions = 0;
+    return;
+  }
+  if (contact.vain_questions++ == 0) contact.silent_since = std::max(since, contact.heard);
+  contact.next_question = now + PauseAfter(contact.vain_questions, kLongestPauseOfPrograms);
+}
+
+bool ServerReturn::Contact::Hangs() const {
+  return hung_last || (is_asked && platform::Now() - std::max(heard, asked) >= Limit(kShortWait));
+}
+
+bool ServerReturn::IsSilent(const IProtocol_V2& server) {
+  std::lock_guard lock(mutex_);
+  const Contact& contact = contacts_[&server];
+  return contact.is_asked && contact.Hangs();
+}
+
+Silence ServerReturn::Listen(const std::shared_ptr<IProtocol_V2>& server,
+                             const std::function<_FS_FILE_V2()>& choose,
+                             platform::TimePoint since) {
+  const platform::TimePoint now = platform::Now();
+  const bool is_busy = server->GetFeature() & kFeatureLineMoves;
+  std::unique_lock lock(mutex_);
+  Contact& contact = contacts_[server.get()];
+  const bool is_away = contact.vain_questions > 0;
+  const bool is_due = is_away ? now >= contact.next_question
+                              : now - std::max(contact.heard, since) >= Limit(kShortWait);
+  const bool asks = is_due && !std::exchange(contact.is_asked, true);
+  if (asks) contact.asked = now;
+  const bool is_silent = contact.Hangs() && (is_away || !is_busy);
+  const platform::TimePoint silent_since =
+      std::max(contact.heard, is_away ? contact.silent_since : contact.asked);
+  lock.unlock();
+  if (asks) {
+    RunOnMetaQueue([this, server, choose, now](bool cancelled) {
+      EndQuestion(*server, now, now, cancelled ? AERROR::CANCEL : AskAbout(*server, choose()));
+    });
+  }
+  if (!is_silent) return Silence::kNone;
+  const Patience patience;
+  const bool is_over =
+      now >= std::max(silent_since + Limit(patience.away), since + Limit(patience.late));
+  return is_over ? Silence::kTooLong : Silence::kShort;
 }
 
 void ServerReturn::Await(const IProtocol_V2& server, Waiter waiter) {
@@ -165,7 +218,10 @@ void ServerReturn::Await(const IProtocol_V2& server, Waiter waiter) {
 
 void ServerReturn::NoteAnswer(const IProtocol_V2& server) {
   std::unique_lock lock(mutex_);
-  const bool was_away = silences_.erase(&server) > 0;
+  Contact& contact = contacts_[&server];
+  contact.heard = platform::Now();
+  contact.hung_last = false;
+  const bool was_away = std::exchange(contact.vain_questions, 0) > 0;
   lock.unlock();
   Hurry(server, was_away ? std::chrono::seconds(0) : kFirstPause);
 }
@@ -209,7 +265,7 @@ void ServerReturn::Hurry(const IProtocol_V2& server, std::chrono::seconds pause)
 void ServerReturn::Forget(const IProtocol_V2& server) {
   std::lock_guard lock(mutex_);
   lines_.erase(&server);
-  silences_.erase(&server);
+  contacts_.erase(&server);
 }
 
 void ServerReturn::Watch() {

@@ -9,13 +9,16 @@
 #include <functional>
 #include <list>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <utility>
 
 #include "common/aerror.h"
+#include "filesystem/base/folder_request.h"
 #include "platform/clock.h"
 
 struct IProtocol_V2;
+struct _FS_FILE_V2;
 
 // How long a program waits for a server that is away, from the first question without an answer,
 // or that is busy. Who comes later than that gives it `late` all the same.
@@ -66,6 +69,13 @@ class ServerReturn {
   // What the server says to `look`, for which this waits while it is away.
   AERROR Ask(const IProtocol_V2& server, const std::function<AERROR()>& look,
              const Patience& patience = {});
+  // For who waits for the server in another way, since then, and has the usual Patience. One that
+  // refuses all calls is not silent. When nothing has been heard for a second this has the item
+  // looked at that `choose` gives: it may be only one file that makes the server hang.
+  Silence Listen(const std::shared_ptr<IProtocol_V2>& server,
+                 const std::function<_FS_FILE_V2()>& choose, platform::TimePoint since);
+  // Whether a question has had no answer for a second: programs are being shown what is known here.
+  bool IsSilent(const IProtocol_V2& server);
   // How long that part of a Patience lasts.
   static std::chrono::nanoseconds Limit(std::chrono::nanoseconds time);
   // Makes the seconds of all Patience so long.
@@ -92,16 +102,22 @@ class ServerReturn {
     AERROR answer = AERROR::SUCCESS;  // To the last.
   };
 
-  // A server that has given no answer to a look that programs wait for.
-  struct Silence {
-    platform::TimePoint since, next_question;
-    int questions = 0;
-    bool is_asked = false;
+  // What those who wait know of a server.
+  struct Contact {
+    bool Hangs() const;
+
+    platform::TimePoint heard, asked, next_question;
+    platform::TimePoint silent_since;  // When the first question without an answer was asked.
+    int vain_questions = 0;            // Since then.
+    bool is_asked = false;             // One is on its way, since `asked`.
+    bool hung_last = false;            // The last one got no answer for a second, and no refusal.
   };
 
   AERROR AwaitAnswer(const IProtocol_V2& server, const std::function<AERROR()>& look,
                      platform::TimePoint since, std::chrono::nanoseconds limit,
                      const Patience& patience);
+  void EndQuestion(const IProtocol_V2& server, platform::TimePoint since, platform::TimePoint asked,
+                   AERROR answer);
   void Hurry(const IProtocol_V2& server, std::chrono::seconds pause);
   void Watch();
   AERROR AskOnce(const IProtocol_V2& server, std::chrono::milliseconds limit);
@@ -111,7 +127,7 @@ class ServerReturn {
   std::mutex mutex_;
   std::condition_variable changed_;
   std::map<const IProtocol_V2*, Line> lines_;
-  std::map<const IProtocol_V2*, Silence> silences_;
+  std::map<const IProtocol_V2*, Contact> contacts_;
   bool is_watching_ = false;  // A thread runs Watch.
   int releases_ = 0;          // That are under way.
 };

@@ -105,6 +105,35 @@ TEST_F(Persistence, AsksOneQuestionForAllWhoWait) {
   EXPECT_LT(looks, 5 * kPrograms);  // Two calls and two looks each, and the questions meanwhile.
 }
 
+// Only that may carry out later what it is sent now.
+TEST_F(Persistence, CallsAServerSilentThatHangsAndNotOneThatRefusesAll) {
+  const auto asked = std::make_shared<test::MemoryServer>(test::kPathIds);
+  _FS_FILE_V2 root;
+  root.attr = kAttrFolder;
+  // Whether it has said so by then, asked as often as a program that waits does.
+  const auto hears = [&](Silence silence, nanoseconds time) {
+    for (begun = platform::Now(); platform::Now() < begun + time; std::this_thread::sleep_for(1ms))
+      if (waits.Listen(
+              asked, [root] { return root; }, begun) == silence)
+        return true;
+    return false;
+  };
+  asked->Fail(test::Op::kAny, AERROR::TIMEDOUT, asked->kAlways);
+  static_cast<void>(hears(Silence::kTooLong, 25s));
+  EXPECT_TRUE(hears(Silence::kNone, 5s));
+  waits.NoteAnswer(*asked);
+  asked->Heal();
+  asked->Hold(test::Op::kAny);
+  EXPECT_TRUE(hears(Silence::kShort, 5s));
+  EXPECT_FALSE(hears(Silence::kTooLong, 10s));
+  EXPECT_TRUE(hears(Silence::kTooLong, 15s));
+  EXPECT_FALSE(hears(Silence::kTooLong, 2s)) << "who comes late waits, too";
+  EXPECT_TRUE(hears(Silence::kTooLong, 4s));
+  asked->Heal();
+  EXPECT_TRUE(hears(Silence::kNone, 5s));
+  waits.Forget(*asked);
+}
+
 // The server answers each look.
 TEST_F(Persistence, RepeatsACallAsLongAsThatMayHelp) {
   struct Case {

@@ -15,6 +15,13 @@ using test::Tree;
 
 class FrozenServer : public test::DriveTest {
  protected:
+  // `cp -r` goes on after an error: errors at once would lose all the rest.
+  void ExpectAWaitOf3Seconds(const std::string& command) {
+    const auto begun = std::chrono::steady_clock::now();
+    EXPECT_EQ(Sh("! " + command + " 2>&1 | sed 's/.*: //'"), "Connection timed out\n");
+    EXPECT_GE(std::chrono::steady_clock::now() - begun, 3s) << command;
+  }
+
   void SetUp() override {
     for (const char* path : {"docs/cached", "docs/unread", "unlisted/a"}) server->Put(path, path);
   }
@@ -90,14 +97,15 @@ TEST_P(SilentServer, IsNotWaitedForByEachProgram) {
   for (int i = 0; i < 16; ++i) server->Put("docs/" + std::to_string(i), "x");
   Mount();
   Sh("cat docs/*");
+  ShortenPatience();                       // To 2 s.
   server->ShowFeature(kFeatureLineMoves);  // As where each answer is "busy".
   server->OnCall(Op::kAny, [](const test::Call&) {
-    std::this_thread::sleep_for(11s);
+    std::this_thread::sleep_for(1100ms);
     return AERROR::TIMEDOUT;
   });
   const auto begun = std::chrono::steady_clock::now();
   Sh("cd docs; for i in {0..7}; do mv $i x$i & rm 1$i & done 2> /dev/null; wait");
-  EXPECT_LT(std::chrono::steady_clock::now() - begun, 60s);
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 20s);
 }
 
 // The reason that a command tells. Each command has its own `sed`, as programs write a line in
@@ -113,7 +121,7 @@ TEST_P(SilentServer, KeepsNoFolderFromOtherPrograms) {
   EXPECT_EQ(Sh(kWhy + "cd docs; echo mine > cached; sleep 0.5;"
                       "why mv cached x & sleep 1; why mv unread y; wait"),
             "Connection timed out\nConnection timed out\n");
-  EXPECT_EQ(Sh("! mv unlisted/a z 2>&1 | sed 's/.*: //'"), "Connection timed out\n");
+  ExpectAWaitOf3Seconds("mv unlisted/a z");
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 40s);
 
   server->Put("docs/unread", "a colleague's");
@@ -135,6 +143,7 @@ TEST_P(SilentServer, KeepsNoFolderByAChangeThatItHasGot) {
   ASSERT_TRUE(test::Eventually([&] { return server->Count(Op::kMove) > 0; }));
   server->Hold(Op::kAny);
   EXPECT_EQ(moved.get(), "Connection timed out\nConnection timed out\n");
+  ExpectAWaitOf3Seconds("mkdir docs/new");
 
   server->Put("docs/unread", "a colleague's");
   server->Heal();

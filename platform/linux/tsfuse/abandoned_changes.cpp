@@ -9,8 +9,6 @@
 namespace platform::tsfuse {
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
 // Long enough for a change to end by itself, unless it is stuck.
 constexpr std::chrono::milliseconds kPatience{250};
 constexpr std::chrono::seconds kSilenceCheck{1};
@@ -22,7 +20,8 @@ struct AbandonedChanges::Change {
   const uint64_t request;
   const pid_t program;
   const Folders& folders;
-  const Clock::time_point begun = Clock::now();
+  const TimePoint begun = Now();
+  bool is_vain = false;
   bool ended = false;
   bool abandoned = false;
 };
@@ -85,11 +84,12 @@ bool AbandonedChanges::AnyIn(const Folders& folders) const {
 }
 
 int AbandonedChanges::WaitForTurn(Request& request, const Folders& folders) {
+  const TimePoint begun = Now();
   std::unique_lock lock(mutex_);
   while (!ended_.wait_for(lock, kPatience, [&] { return !AnyIn(folders); })) {
     lock.unlock();
     if (request.Interrupted()) return -EINTR;
-    if (operations_.IsSilent()) return -ETIMEDOUT;
+    if (operations_.IsSilent(begun)) return -ETIMEDOUT;
     lock.lock();
   }
   return 0;
@@ -104,19 +104,13 @@ void AbandonedChanges::Abandon(Change& change, int error) {
 // What the server hasn't been sent yet ends by itself when that is silent.
 void AbandonedChanges::Watch() {
   std::unique_lock lock(mutex_);
-  for (bool was_silent = false; !keeping_folders_.empty();) {
+  while (!keeping_folders_.empty()) {
     if (closing_.wait_for(lock, kSilenceCheck, [this] { return is_closing_; })) return;
-    const auto is_stuck = [last = Clock::now() - kSilenceCheck](const Change* change) {
-      return change->begun < last && !change->abandoned;
-    };
-    const bool any_stuck = std::ranges::any_of(keeping_folders_, is_stuck);
-    lock.unlock();
-    const bool is_silent = any_stuck && operations_.IsSilent();
-    lock.lock();
     for (Change* const change : keeping_folders_) {
-      if (is_silent && was_silent && is_stuck(change)) Abandon(*change, ETIMEDOUT);
+      if (change->abandoned) continue;
+      const bool was_vain = std::exchange(change->is_vain, operations_.IsSilent(change->begun));
+      if (was_vain && change->is_vain) Abandon(*change, ETIMEDOUT);
     }
-    was_silent = is_silent;
   }
   is_watching_ = false;
 }
