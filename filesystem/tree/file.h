@@ -57,11 +57,9 @@ class File final : public FileOperation {
   std::shared_ptr<File> GetFileWithNoFetch(const std::string& name) const;
   Nodes SnapshotChildren() const;
 
-  // Both give the child that has the name afterwards: an existing one wins. Null without a name.
-  // AddChild is for an item of the server, CreateChild for a new file, whose upload then waits for
-  // the server operations pending on its path.
+  // Gives the child that has the name afterwards: an existing one wins. Null without a name.
   std::shared_ptr<File> AddChild(const _FS_FILE_V2* item);
-  std::shared_ptr<File> CreateChild(const _FS_FILE_V2* item);
+  std::shared_ptr<File> CreateChild(const _FS_FILE_V2* item) { return AddChild(item); }
   // Takes the child out of the tree, whatever it holds; its open handles go on working. With
   // `expected`, only that node. Null when nothing was removed.
   std::shared_ptr<File> RemoveChild(const std::string& name, bool notify,
@@ -94,8 +92,6 @@ class File final : public FileOperation {
   // These follow every removal from the tree and every addition, with no lock held.
   void Retire(bool notify);
   void NotifyAppeared();
-  // The next upload waits for the server operations that are now pending on the node's path.
-  void WaitForServerBeforeUpload(const char* tag, const std::string& what);
 
   // The server has the item under another name by now, or no more: the node stays for what is
   // unsent here or below. To list or delete its id would reach the item in its new place. Never set

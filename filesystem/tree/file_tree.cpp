@@ -209,21 +209,6 @@ std::shared_ptr<File> File::AddChild(const _FS_FILE_V2* item) {
   return children().Find(key);
 }
 
-std::shared_ptr<File> File::CreateChild(const _FS_FILE_V2* item) {
-  const auto child = AddChild(item);
-  if (child) child->WaitForServerBeforeUpload("B-RECREATE-GATE name", item->name);
-  return child;
-}
-
-void File::WaitForServerBeforeUpload(const char* tag, const std::string& what) {
-  const std::string id = BuildServerId();
-  if (id.empty()) return;
-  const std::shared_future<void> gate = PathOpChain::Instance().Gate(GetMountPoint(), id);
-  if (!gate.valid()) return;
-  jobs().SetRecreateWait(gate);
-  TS_LOG(DEBUG, kLogFileSystem, "%s=%s", tag, what.c_str());
-}
-
 std::shared_ptr<File> File::RemoveChild(const std::string& name, bool notify,
                                         const File* expected) {
   std::unique_lock lock(GetChildLock());

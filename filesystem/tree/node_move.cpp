@@ -292,8 +292,6 @@ AERROR NodeMove::Follow(const MovePlan& plan) {
       break;
     }
     case Route::kUpload:
-      // It was to wait for a delete of the old name, which may be a backup's that waits for it.
-      node_->jobs().SetRecreateWait({});
       Relink();
       break;
     case Route::kNone:
@@ -435,12 +433,9 @@ void NodeMove::ShowUploadUnderNewName(const UploadRow& row, bool upload_due) {
 }
 
 void NodeMove::StartUpload() {
-  const std::string path = node_->BuildPath('/');
-  TS_LOG(DEBUG, kLogFileSystem, "%s: upload required, path=%s, id=%s", Operation(), path.c_str(),
-         node_->SnapshotId().c_str());
+  TS_LOG(DEBUG, kLogFileSystem, "%s: upload required, path=%s, id=%s", Operation(),
+         node_->BuildPath('/').c_str(), node_->SnapshotId().c_str());
   if (node_->HasDriveFeature(FF_ASYNC_UPLOAD) || ChangesFolder() || node_->IsPutInFlight()) {
-    node_->WaitForServerBeforeUpload(
-        ChangesFolder() ? "B-RECREATE-GATE-MOVE path" : "B-RECREATE-GATE-RENAME path", path);
     node_->QueueUploadJob(Operation());
     return;
   }

@@ -8,13 +8,6 @@
 #include "filesystem/uploads/retry_rules.h"
 #include "filesystem/uploads/transfer.h"
 
-namespace {
-
-// A future can't be woken, so a wait for one looks up this often.
-constexpr std::chrono::milliseconds kGiveUpCheck{50};
-
-}  // namespace
-
 UploadObserver& FileUpload::observer() {
   static UploadObserver nobody;
   UploadObserver::Maker make = UploadObserver::maker;
@@ -106,7 +99,7 @@ void FileUpload::RunUploadJob(const _ASYNCJOB& job) {
   ShowRowUnderPresentName();
   Transfer transfer(*this, job.handle, job.asked);
   AERROR result = AERROR::UPLOAD_CANCELED;
-  if (observer().OnPick(job.seq) && WaitForRecreateGate(transfer)) {
+  if (observer().OnPick(job.seq)) {
     result = transfer.LookAfterwards(SendWithRetries(transfer));
   } else {
     leftovers().SettlePut(transfer, transfer.item, result);
@@ -147,18 +140,6 @@ AERROR FileUpload::SendWithRetries(Transfer& transfer) {
       return result;
     }
   }
-}
-
-bool FileUpload::WaitForRecreateGate(const Transfer& transfer) {
-  if (!transfer.gate.valid()) return true;
-  TS_LOG(DEBUG, kLogFileSystem, "D3-PUT-GATE-WAIT path=%s", transfer.path.c_str());
-  const platform::TimePoint begun = platform::Now();
-  while (transfer.gate.wait_for(kGiveUpCheck) != std::future_status::ready) {
-    if (transfer.IsGivenUp()) return false;
-    // The transfer will find that too, as its place is behind what waits for the server.
-    if (PathOpChain::Instance().IsHeldUp(GetMountPoint(), transfer.place, begun)) break;
-  }
-  return true;
 }
 
 void FileUpload::NoteTransferred(long long total, long long done, double speed) {

@@ -148,7 +148,6 @@ class FileUpload : public FileCache,
   void RunJob(const Job& job);
   void RunUploadJob(const _ASYNCJOB& job);
   AERROR SendWithRetries(Transfer& transfer);
-  bool WaitForRecreateGate(const Transfer& transfer);
   bool IsDriveGoingAway();
   void AwaitServer();
   AERROR AskServer();  // Any answer tells that it is there.

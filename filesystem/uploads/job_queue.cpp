@@ -55,11 +55,6 @@ bool JobQueue::Add(const Job& job) {
   return true;
 }
 
-void JobQueue::SetRecreateWait(std::shared_future<void> gate) {
-  std::lock_guard lock(lock_);
-  recreate_wait_ = std::move(gate);
-}
-
 JobQueue::Job JobQueue::Pick() {
   // Whoever holds the node waits for moves and saves, so these must not wait for the hold.
   const auto must_wait = [this] {
@@ -159,11 +154,6 @@ void JobQueue::EndForeignUpload() {
   abort_foreign_upload_ = nullptr;
   upload_place_.clear();
   changed_.notify_all();
-}
-
-std::shared_future<void> JobQueue::TakeRecreateWait() {
-  std::lock_guard lock(lock_);
-  return std::exchange(recreate_wait_, {});
 }
 
 void JobQueue::NoteUploadPlace(const std::string& place) {

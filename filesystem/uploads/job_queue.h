@@ -12,7 +12,6 @@
 #include <chrono>
 #include <condition_variable>
 #include <functional>
-#include <future>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -39,8 +38,6 @@ class JobQueue {
   bool Add(const Job& job);
   // Set before the local rename that a move job will follow; cleared by the job.
   void PinDeferredMove(bool pinned) { deferred_move_ = pinned; }
-  // The next upload first waits for this.
-  void SetRecreateWait(std::shared_future<void> gate);
 
   // ---- Running ----
 
@@ -63,8 +60,7 @@ class JobQueue {
   bool BeginForeignUpload(std::shared_ptr<_FS_HANDLE_EXT> handle, std::function<void()> abort);
   void EndForeignUpload();
 
-  // For an upload of either kind, before and after it takes its place in the PathOpChain.
-  std::shared_future<void> TakeRecreateWait();
+  // For an upload of either kind, once it has its place in the PathOpChain.
   void NoteUploadPlace(const std::string& place);
 
   // For PutLeftovers, whose marks must change in step with the running upload.
@@ -151,7 +147,6 @@ class JobQueue {
   std::list<Job> jobs_;
   std::shared_ptr<_FS_HANDLE_EXT> sync_upload_;  // The handle of the running UploadNow.
   std::function<void()> abort_foreign_upload_;
-  std::shared_future<void> recreate_wait_;
   // That of a dropped upload, whose successor takes it over.
   std::optional<Moment> dropped_asked_;
   std::string upload_place_;  // Empty until the running upload stands in the PathOpChain.

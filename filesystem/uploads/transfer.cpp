@@ -6,6 +6,7 @@
 #include "common/path.h"
 #include "common/protocol_call.h"
 #include "common/scope_exit.h"
+#include "filesystem/base/interruptible_wait.h"
 #include "filesystem/item/transfer_adapters.h"
 #include "filesystem/serverops/sent_content.h"
 #include "filesystem/serverops/taken_names.h"
@@ -34,7 +35,7 @@ class NotedSource final : public ICacheIO {
 }  // namespace
 
 Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
-                   const Moment& asked)
+                   std::optional<Moment> queued)
     : handle(std::move(own_handle)),
       snapshot(node.SnapshotData()),
       path(node.BuildPath('/')),
@@ -43,7 +44,8 @@ Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
       folder(node.GetParentNode()),
       place(server_id.empty() ? JoinPath(parent_id, ServerName(snapshot)) : server_id),
       item(snapshot),
-      node_(node) {
+      node_(node),
+      is_queued_(queued) {
   if (!item.id.empty()) item.id = server_id;
   if (node.server().ids_are_paths) {
     item.name = ServerName(snapshot);
@@ -56,11 +58,10 @@ Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
     };
     handle->progress_context = &node;
   }
-  gate = node.jobs().TakeRecreateWait();
   // The name is held as well as the id: a new file has no id, and must still come after the delete
   // of its predecessor and before that of its folder.
-  ticket.emplace(PathOpChain::Instance().QueueUpload(node.GetMountPoint(), server_id,
-                                                     parent_id + "/" + item.name, asked));
+  ticket.emplace(PathOpChain::Instance().QueueUpload(
+      node.GetMountPoint(), server_id, parent_id + "/" + item.name, queued.value_or(Moment())));
   node.jobs().NoteUploadPlace(place);
 }
 
@@ -179,7 +180,8 @@ AERROR Transfer::Prepare(IProtocol_V2* protocol) {
     return AERROR::FAILED;
   }
   const auto given_up = [this] { return IsGivenUp(); };
-  if (!ticket->Wait(node_.UploadDrainBudgetMs(), given_up)) {
+  // Thousands of deletes may stand before it.
+  if (!ticket->Wait(is_queued_ ? kNoTimeLimit.count() : node_.UploadDrainBudgetMs(), given_up)) {
     is_held_up = PathOpChain::Instance().IsHeldUp(node_.GetMountPoint(), place, begun_);
     return given_up() ? AERROR::UPLOAD_CANCELED : AERROR::TIMEDOUT;
   }

@@ -16,8 +16,9 @@ struct _FS_HANDLE_EXT;
 // renamed meanwhile, a deferred move or a second upload brings the server's copy after it.
 class Transfer {
  public:
-  // `asked`: when it was queued, if it was.
-  Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> handle, const Moment& asked = {});
+  // `queued`: when it was, unless a program waits for it.
+  Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> handle,
+           std::optional<Moment> queued = {});
 
   // One attempt, which gives a busy server some time. After a success the node has the server's
   // answer.
@@ -43,7 +44,6 @@ class Transfer {
   const std::weak_ptr<FileUpload> folder;
   std::string place;  // In ServerPlaces: that id, or the folder's and the name until there is one.
   _FS_FILE_V2 item;   // What the connector is given.
-  std::shared_future<void> gate;  // What the node was told to wait for; may be empty.
   // Held across the pauses between attempts too, so that nothing on this name slips in between.
   std::optional<PathOpTicket> ticket;
 
@@ -81,6 +81,7 @@ class Transfer {
   void ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored);
 
   FileUpload& node_;
+  const bool is_queued_;
   platform::TimePoint begun_;            // The last attempt.
   std::optional<_FS_FILE_V2> landed_;    // The server's record, once all is known to be there.
   bool may_be_overwritten_ = false;      // By what an earlier upload has sent.
