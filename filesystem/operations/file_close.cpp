@@ -38,7 +38,6 @@ AERROR FileOperation::UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handl
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   const bool owes_relist = CancelReconcileDetachDeferred();
   missed_remote_update_ = false;  // The upload asks whose that is.
-  jobs().AllowRetries();          // Whoever has cancelled one meant what was saved before.
   const unsigned long long version = unsent().ContentVersion();
   const AERROR result = UploadNow(handle);
   if (owes_relist) OweRelistForDeferredDetachUpload();
@@ -111,7 +110,6 @@ void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle)
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   const bool owes_relist = CancelReconcileDetachDeferred();
   missed_remote_update_ = false;  // The upload asks whose that is.
-  jobs().AllowRetries();          // Whoever has cancelled one meant what was saved before.
 
   bool queue =
       HasDriveFeature(FF_ASYNC_UPLOAD) || server().skips_empty_uploads || jobs().HasOtherJobs();

@@ -81,7 +81,6 @@ AERROR FileOperation::unlink(const std::string& process, std::string* why) {
   }
 
   MarkUnlinked();
-  if (!IsPutInFlight()) EndUploadRow();  // A running upload ends the row itself.
   RemoveSelf();
   SettleUnlinkMark();
   // A download that goes on needs the id, and takes it away itself.

@@ -36,7 +36,6 @@ AERROR FileOperation::UploadCacheSave(const char* target) {
 AERROR FileOperation::UploadCacheRetry() {
   if (!IsCacheOpened() || !IsModified()) return AERROR::CACHE_NOT_OPENED;
   jobs().CancelAsyncJobs(GetConfig().upload_cancel_timeout, false);
-  jobs().AllowRetries();
   QueueUploadJob(__func__);
   return AERROR::SUCCESS;
 }

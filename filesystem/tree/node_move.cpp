@@ -85,7 +85,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   MovePlan plan;
   AERROR result = Decide(row, target, &plan);
   if (IsRequestInterrupted()) result = AERROR::CANCEL;
-  if (result == AERROR::SUCCESS) result = CarryOut(plan, row, target);
+  if (result == AERROR::SUCCESS) result = CarryOut(plan, row);
   if (result == AERROR::SUCCESS) {
     *upload_due = IsUploadDue(plan, row);
   } else if (replaced_) {
@@ -165,8 +165,7 @@ void NodeMove::LogUploadsInTheWay(const MoveFacts& facts, const std::optional<Mo
 }
 
 // Up to Follow, which alone may fail, nothing is done that a failure would have to undo.
-AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row,
-                          const std::optional<UploadRow>& target) {
+AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row) {
   _FS_FILE_V2 old_copy = AsLastReported(node_->SnapshotData());
   old_copy.id = node_->BuildServerId();
   if (plan.takes_spelling) {
@@ -192,7 +191,6 @@ AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row,
   if (plan.deletes_old_copy) DeleteOldCopy(old_copy);
   if (plan.sends_content)
     node_->unsent().RecordUnsent();  // Before the record of the replaced file goes.
-  if (target && target->dropped) target->End();
   if (replaced_) RetireReplaced();
   node_->FollowRename(row.path);
   return AERROR::SUCCESS;

@@ -73,8 +73,7 @@ class NodeMove {
   MoveFacts GatherFacts(const UploadRow& row, const std::optional<UploadRow>& target);
   AERROR LookForUnseen(MoveFacts* facts);
   void LogUploadsInTheWay(const MoveFacts& facts, const std::optional<MovePlan>& plan);
-  AERROR CarryOut(const MovePlan& plan, const UploadRow& row,
-                  const std::optional<UploadRow>& target);
+  AERROR CarryOut(const MovePlan& plan, const UploadRow& row);
   bool IsUploadDue(const MovePlan& plan, const UploadRow& row) const;
   void MarkToSend();
   AERROR CheckOthersWork(Route route);

@@ -24,6 +24,7 @@ void FileUpload::MarkUnlinked() {
   observer().OnDelete();
   jobs().DropQueuedJobs({_ASYNCJOB::kUpload, _ASYNCJOB::kSetFileTime});
   SettleUploadState();
+  if (!IsPutInFlight()) EndUploadRow();  // A running upload ends the row itself.
 }
 
 void FileUpload::AbortUploads() {
@@ -210,10 +211,7 @@ void FileUpload::AwaitServer() {
     return node ? node->AskServer() : AERROR::CANCEL;
   };
   const auto go_on = [waiting] {
-    const std::shared_ptr<FileUpload> node = waiting();
-    if (!node) return;
-    node->jobs().AllowRetries();
-    node->QueueUploadJob("AwaitServer");
+    if (const std::shared_ptr<FileUpload> node = waiting()) node->QueueUploadJob("AwaitServer");
   };
   ServerReturn::Instance().Await(*protocol, {look, go_on});
 }

@@ -86,7 +86,7 @@ class FileUpload : public FileCache,
 
   // Also removes the record of unsent content.
   void SetUnmodified() { unsent().Settle(); }
-  // Drops queued uploads and that record.
+  // Drops queued uploads, that record and the row that the user is shown.
   void MarkUnlinked();
 
   // ---- Transfers (file_upload.cpp, time_push.cpp) ----

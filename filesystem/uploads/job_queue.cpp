@@ -30,6 +30,7 @@ bool IsDatabaseJournal(std::string_view name) {
 bool JobQueue::AddUpload(UPLOAD_STATE state) {
   const auto job = std::make_shared<_ASYNCJOB>(_ASYNCJOB::kUpload);
   std::lock_guard lock(lock_);
+  cancelled_ = false;  // Whoever has cancelled one meant what was saved before.
   node_.SetUploadState(state);
   if (CountJobsLocked(_ASYNCJOB::kUpload, true) > 0) return false;
   job->handle = node_.OpenJobHandle();
@@ -124,6 +125,7 @@ AERROR JobQueue::BeginUploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
   });
   if (node_.IsFolder() || !node_.IsModified() || node_.IsUnlinked()) return AERROR::FAILED;
   if (!may_start) return AERROR::PENDING;
+  cancelled_ = false;
   sync_upload_ = handle;
   node_.SetUploadState(UPLOAD_STATE::UPLOADING);
   return AERROR::SUCCESS;

@@ -90,14 +90,13 @@ class JobQueue {
   bool WaitAsyncJobs(unsigned long long ms);
   // True when an upload was among them.
   bool DropQueuedJobs(std::initializer_list<_ASYNCJOB::Type> types);
-  // Ends retries until AllowRetries, drops what is queued and aborts what runs; no wait.
+  // Ends retries until the next upload begins, drops what is queued and aborts what runs; no wait.
   void AbortUploads();
   // The same when `abort_inflight`; else running jobs and those behind them go on. Then waits.
   // True when a job was running.
   bool CancelAsyncJobs(unsigned long long ms, bool abort_inflight);
   // That wait alone. It logs what outlasts it.
   void AwaitCancelled(unsigned long long ms, bool aborted);
-  void AllowRetries() { cancelled_ = false; }
   // The last upload has failed for want of an answer, and none has begun since.
   void SetAwaitsServer(bool awaits) { awaits_server_ = awaits; }
   // The user gives up what has not been sent.
