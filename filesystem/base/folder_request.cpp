@@ -35,9 +35,10 @@ AERROR FolderRequest::Explain(AERROR result) {
   return result == AERROR::CANCEL && t_is_given_up ? AERROR::TIMEDOUT : result;
 }
 
-bool FolderRequest::BeginSending() {
+bool FolderRequest::BeginSending(bool* has_waited) {
   for (; t_listen && t_listen() != Silence::kNone; std::this_thread::sleep_for(kPause)) {
     if (IsWaitInterrupted()) return false;
+    if (has_waited) *has_waited = true;
   }
   if (t_is_given_up) return false;
   t_listen = nullptr;

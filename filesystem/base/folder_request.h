@@ -30,7 +30,8 @@ class FolderRequest {
   // The request waits in vain for another reason. Does nothing on other threads.
   static void GiveUp();
   // Before anything is changed on the server: waits while that is silent. False when the request
-  // has ended over it. What has been sent can't be called back, so from then on its end is waited
-  // for. Always true on other threads.
-  [[nodiscard]] static bool BeginSending();
+  // has ended over it. If it `has_waited`, somebody may have changed what was looked at before.
+  // What has been sent can't be called back, so from then on its end is waited for. Always true on
+  // other threads.
+  [[nodiscard]] static bool BeginSending(bool* has_waited = nullptr);
 };

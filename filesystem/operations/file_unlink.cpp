@@ -248,8 +248,9 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
     };
   }
   if (!folder || (!ids_follow_names && !guard)) {
-    if (!FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
-    DeleteOutcome outcome = RunServerDelete(protocol, item, {});
+    bool has_waited = false;
+    if (!FolderRequest::BeginSending(&has_waited)) return AERROR::TIMEDOUT;
+    DeleteOutcome outcome = RunServerDelete(protocol, item, {}, has_waited);
     *message = std::move(outcome.message);
     // No listing takes an unsent edit away, so it could never be got rid of.
     return IsNotFound(outcome.result) && IsModified() ? AERROR::SUCCESS : outcome.result;
@@ -296,12 +297,12 @@ AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>&
   const auto remove = [&] {
     // The folder is deleted also when this wait gives up.
     PathOpChain::Instance().WaitUnder(GetMountPoint(), item.id, UploadDrainBudgetMs());
-    // The last attempt may have taken long, and somebody have used the folder.
-    if (last) {
+    bool is_late = last.has_value();
+    if (!FolderRequest::BeginSending(&is_late)) return AERROR::TIMEDOUT;
+    if (is_late) {  // Somebody may have used the folder.
       if (const AERROR refusal = ConfirmEmpty()) return refusal;
     }
     if (IsRequestInterrupted()) return AERROR::CANCEL;
-    if (!FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
     _FS_FILE_V2 record = item;
     record.attr |= kAttrNoLongPause;
     const AERROR result = CallProtocol(

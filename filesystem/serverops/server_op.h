@@ -44,6 +44,7 @@ struct ServerMove {
   _FS_FILE_V2 replaced;  // What the server last told of the file that has the new name, if any.
   bool changes_folder = false;
   bool may_be_done = false;  // An earlier attempt has ended without the server's word.
+  bool in_doubt = false;     // Somebody may have worked there since the last look.
 };
 
 struct DeleteOutcome {

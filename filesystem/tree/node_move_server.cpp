@@ -112,12 +112,12 @@ AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* m
     replaced = replaced_->ReadData(AsLastReported);
     replaced.id = replaced_->BuildServerId();  // Also where its first upload has failed.
   }
-  const ServerMove move{.source_id = item.id,
-                        .target_dir = folder_->BuildServerId(),
-                        .item = item,
-                        .replaced = replaced,
-                        .changes_folder = changes_folder};
-  if (!FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
+  ServerMove move{.source_id = item.id,
+                  .target_dir = folder_->BuildServerId(),
+                  .item = item,
+                  .replaced = replaced,
+                  .changes_folder = changes_folder};
+  if (!FolderRequest::BeginSending(&move.in_doubt)) return AERROR::TIMEDOUT;
   MoveOutcome outcome = RunServerMove(connector_, move, Operation(), patience);
   if (outcome.result == AERROR::SUCCESS) item = std::move(outcome.item);
   if (outcome.source_lost) outcome.result = AERROR::FILE_NOT_FOUND;  // Whatever the server's word.

@@ -169,6 +169,27 @@ TEST_P(SilentServer, IsNotOneThatHangsOverOneFile) {
   EXPECT_EQ(server->ContentOf("unlisted/b"), "unlisted/a");
 }
 
+using SilentPlainServer = FrozenServer;
+INSTANTIATE_FOR_KINDS(SilentPlainServer, test::kRealIds, test::kStoredPaths);
+
+TEST_P(SilentPlainServer, IsAskedWhoseAnItemIsByNowBeforeThatIsDeleted) {
+  server->MakeFolder("folders/empty");
+  Mount();
+  Sh("ls docs folders folders/empty");
+  server->Hold(Op::kAny);
+  auto made = std::async([&] { Sh("mkdir made"); });
+  std::this_thread::sleep_for(3s);  // By now it is known to be silent.
+  auto deleted = std::async([&] { Sh("! rm docs/unread & ! rmdir folders/empty & wait"); });
+  std::this_thread::sleep_for(2s);
+  const Tree theirs = {{"docs/unread", "a colleague's"}, {"folders/empty/new", "a colleague's"}};
+  for (const auto& [name, content] : theirs) server->Put(name, content);
+  server->Heal();
+  made.get();
+  deleted.get();
+  ASSERT_TRUE(drive.Settle());
+  for (const auto& [name, content] : theirs) EXPECT_EQ(server->ContentOf(name), content);
+}
+
 TEST_P(FrozenServer, AProgramThatWaitsCanBeInterrupted) {
   server->MakeFolder("empty");
   Mount();
