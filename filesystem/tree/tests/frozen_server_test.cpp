@@ -190,6 +190,22 @@ TEST_P(SilentPlainServer, IsAskedWhoseAnItemIsByNowBeforeThatIsDeleted) {
   for (const auto& [name, content] : theirs) EXPECT_EQ(server->ContentOf(name), content);
 }
 
+// The kernel looks a file up again only once for each open.
+TEST_P(SilentPlainServer, LeavesNoStaleFileToWhoHasWaitedBehindAChangeWithoutItsProgram) {
+  Mount({.ini = "fetch_list_sync=60000"});
+  Sh("ls -l docs");
+  server->Hold(Op::kMove);
+  Sh("! timeout 0.5 mv docs/cached docs/x");
+  auto saved = std::async([&] { return Sh("printf m 2>&1 1<> docs/unread"); });
+  std::this_thread::sleep_for(500ms);
+  server->Put("docs/unread", "short");
+  platform::AdvanceClockForTest(10s);
+  server->Heal();
+  EXPECT_EQ(saved.get(), "");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("docs/unread"), "mhort");
+}
+
 TEST_P(FrozenServer, AProgramThatWaitsCanBeInterrupted) {
   server->MakeFolder("empty");
   Mount();

@@ -70,11 +70,6 @@ bool AbandonedChanges::AnyRunning() {
   return !abandoned_.empty();
 }
 
-bool AbandonedChanges::AnyRunningIn(const Folders& folders) {
-  std::lock_guard lock(mutex_);
-  return AnyIn(folders);
-}
-
 bool AbandonedChanges::AnyIn(const Folders& folders) const {
   return std::ranges::any_of(abandoned_, [&](const Change* change) {
     return std::ranges::any_of(change->folders, [&](uint64_t inode) {

@@ -34,7 +34,6 @@ class AbandonedChanges {
   int Run(Request& request, const Folders& folders, bool keeps_folder,
           const std::function<int()>& change, const std::function<void(int)>& after_abandoned = {});
   bool AnyRunning();
-  bool AnyRunningIn(const Folders& folders);
   // Until no abandoned change runs there: 0, or the error if it gave up first.
   int WaitForTurn(Request& request, const Folders& folders);
 

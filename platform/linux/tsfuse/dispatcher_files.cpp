@@ -36,12 +36,10 @@ void Dispatcher::Create(Request& request, fuse_ino_t folder, const char* name, m
 void Dispatcher::Open(Request& request, fuse_ino_t inode, fuse_file_info* info) {
   const bool only_reads = (info->flags & O_ACCMODE) == O_RDONLY;
   if (!only_reads && WillMeanAnother(inode, nullptr)) return request.Finish(-EBUSY);
-  const AbandonedChanges::Folders folder = {inodes_.FolderOf(inode)};
-  if (!only_reads && changes_.AnyRunningIn(folder)) {
-    // The name may mean another file afterwards.
-    const int error = changes_.WaitForTurn(request, folder);
-    return request.Finish(error ? error : -ESTALE);
-  }
+  // Afterwards the name may have gone from this file. The kernel looks a file up again only once
+  // for each open, so that it is told so only then.
+  if (const int error = only_reads ? 0 : changes_.WaitForTurn(request, {inodes_.FolderOf(inode)}))
+    return request.Finish(error);
   OpenedFile file;
   std::string name;
   const int result = WithTarget(inode, nullptr, [&](const Target& target) {
