@@ -123,7 +123,6 @@ class FileOperation : public FileUpload {
   // on the server, and has it listed again.
   FailureReport ReportOfLateRefusal(const std::string& name);
   virtual std::shared_ptr<FileOperation> FindSiblingByName(const std::string& name) = 0;
-  bool NameTakenByAnotherNode();
 
   // ---- file_upload_control.cpp ----
 

@@ -126,11 +126,6 @@ void FileOperation::SettleUnlinkMark() {
   SetState(FILE_STATE::NORMAL);
 }
 
-bool FileOperation::NameTakenByAnotherNode() {
-  const std::shared_ptr<FileOperation> holder = FindSiblingByName(SnapshotFilename());
-  return holder && holder.get() != this;
-}
-
 // The file may have been open for long, and its place on the server be another's by now.
 AERROR FileOperation::DeleteOnClose() {
   if (IsUnlinked()) return AERROR::SUCCESS;
@@ -140,7 +135,8 @@ AERROR FileOperation::DeleteOnClose() {
   const bool misplaced =
       !item.id.empty() && NameKey(unicodeNFC(get_file_name(remove_tail_slashes(item.id)))) !=
                               NameKey(unicodeNFC(item.name));
-  if (server().ids_follow_names && (misplaced || NameTakenByAnotherNode())) {
+  const std::shared_ptr<FileOperation> holder = FindSiblingByName(item.name);
+  if (server().ids_follow_names && (misplaced || (holder && holder.get() != this))) {
     TS_LOG(WARNING, kLogFileSystem,
            "Cleanup: DELETE-ON-CLOSE SKIPPED path=%s server_id=%s -- that server path is not this "
            "node's (a refused MOVE left its id on the old name, or another node holds the name); "

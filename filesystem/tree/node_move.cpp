@@ -289,11 +289,10 @@ AERROR NodeMove::Follow(const MovePlan& plan) {
       node_->QueueDeferredMove(source, folder_->BuildServerId(), server_name_);
       break;
     }
-    case Route::kUpload:
-      Relink();
-      break;
     case Route::kNone:
       node_->LeaveCopy(JoinPath(old_folder_->BuildServerId(), node_->ReadData(ServerName)));
+      [[fallthrough]];
+    case Route::kUpload:
       Relink();
       break;
   }
