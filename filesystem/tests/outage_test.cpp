@@ -20,6 +20,15 @@ class Outage : public UploadTest {
   void BeginOutage(AERROR word = AERROR::TIMEDOUT) {
     server->Fail(Op::kAny, word, CallScript::kAlways);
   }
+  // Of "a", in an outage that goes on.
+  void LeaveAChangeUnsent(AERROR word = AERROR::TIMEDOUT) {
+    server->Put("a", "old");
+    Mount();
+    Sh("cat a");
+    BeginOutage(word);
+    Sh("echo new > a");
+    ASSERT_TRUE(drive.Settle());
+  }
   // The longest that a drive lets pass before it asks again.
   static void LetMinutesPass() {
     for (int i = 0; i < 8; ++i) {
@@ -144,12 +153,7 @@ TEST_P(Outage, AShortOneBreaksNoProgram) {
 }
 
 TEST_P(Outage, AShortOneDoesNotKeepAFileWhoseChangesWereNeverSent) {
-  server->Put("a", "old");
-  Mount();
-  Sh("cat a");
-  BeginOutage();
-  Sh("echo new > a");
-  ASSERT_TRUE(drive.Settle());
+  LeaveAChangeUnsent();
   server->Heal();
   ShortenPatience();
   server->Fail(Op::kAny, AERROR::TIMEDOUT, 6);
@@ -189,12 +193,7 @@ TEST_P(Outage, AReadGoesOnInTheVersionThatItBeganWithOrFails) {
 }
 
 TEST_P(Outage, AnUnmountSendsWhatHasWaitedForAServerThatIsBack) {
-  server->Put("a", "old");
-  Mount();
-  Sh("cat a");
-  BeginOutage();
-  Sh("echo new > a");
-  ASSERT_TRUE(drive.Settle());
+  LeaveAChangeUnsent();
   server->Heal();
   ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
   EXPECT_EQ(server->ContentOf("a"), "new\n");
@@ -204,12 +203,7 @@ TEST_P(Outage, AnUnmountSendsWhatHasWaitedForAServerThatIsBack) {
 // The connector tries the sign-in once more after a minute.
 TEST_P(Outage, AnUnmountWaitsForASignInThatIsRefusedForNow) {
   ShortenPatience();
-  server->Put("a", "old");
-  Mount();
-  Sh("cat a");
-  BeginOutage(AERROR::AUTH_RETRY);
-  Sh("echo new > a");
-  ASSERT_TRUE(drive.Settle());
+  LeaveAChangeUnsent(AERROR::AUTH_RETRY);
   const auto accounts_return = std::async(std::launch::async, [&] {
     std::this_thread::sleep_for(1s);
     server->Heal();
