@@ -46,8 +46,6 @@ struct PendingPathOp {
   const Patience patience = ForPromise([this] { return told.load(); });
   Moment asked;  // That of the first in its line: what that one has met concerns all behind it.
   std::vector<std::string> keys;
-  std::promise<void> done;
-  const std::shared_future<void> gate = done.get_future().share();
   std::atomic<bool> move_went_first = false;
 
   // Under the chain's lock.
@@ -329,7 +327,6 @@ void PathOpChain::RemoveLocked(const Entry& entry) {
     const Entry current = std::move(leaving.back());
     leaving.pop_back();
     current->stage = Stage::kCompleted;
-    current->done.set_value();
     for (const std::string& key : current->keys) {
       const auto line = lines_.find(key);
       line->second.pop_front();
@@ -532,11 +529,6 @@ PathOpChain::Entry PathOpChain::Tail(const std::string& scope, const std::string
   const std::string key = MakeKey(scope, path);
   lock.lock();
   return TailLocked(key);
-}
-
-std::shared_future<void> PathOpChain::Gate(const std::string& scope, const std::string& path) {
-  const Entry tail = Tail(scope, path);
-  return tail ? tail->gate : std::shared_future<void>();
 }
 
 bool PathOpChain::IsPending(const std::string& scope, const std::string& path) {

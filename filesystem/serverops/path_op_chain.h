@@ -14,7 +14,6 @@
 #include <condition_variable>
 #include <deque>
 #include <functional>
-#include <future>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -75,9 +74,6 @@ class PathOpChain {
   // For a drive that can wait no longer: its deletes and moves are told as failed with TIMEDOUT,
   // and those that have not begun never do.
   void GiveUp(const std::string& scope);
-
-  // Fulfilled when everything now on the path has completed; not valid when there is nothing.
-  std::shared_future<void> Gate(const std::string& scope, const std::string& path);
 
   // These look at the last entry of the path only.
   bool IsPending(const std::string& scope, const std::string& path);

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "common/path.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/serverops/outages.h"
@@ -266,14 +268,11 @@ TEST_F(Chain, AMoveThatStoppedWaitingCallsTheLeftoverDeleteOff) {
 
 TEST_F(Chain, AStoppedQueueLetsGoOfAnyNumberOfOperations) {
   queue->Uninitialize();
-  std::shared_future<void> last;
   {
     const PathOpTicket first(kScope, Id("a"), kShort);
     for (int i = 0; i < 30'000; ++i) Delete("a");
-    last = chain.Gate(kScope, Id("a"));
   }
   EXPECT_EQ(chain.PendingCount(), 0);
-  EXPECT_EQ(last.wait_for(std::chrono::seconds(0)), std::future_status::ready);
   EXPECT_EQ(server->Count(Op::kDelete), 0);
 }
 
