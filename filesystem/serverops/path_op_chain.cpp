@@ -350,6 +350,7 @@ bool PathOpChain::IsFirstLocked(const PendingPathOp& entry) const {
 
 std::vector<PathOpChain::Entry> PathOpChain::TakeRunnableLocked() {
   std::vector<Entry> taken;
+  if (running_ == 0) moved_on_ = platform::Now();
   for (; running_ < kMaxRunning && !runnable_.empty(); ++running_) {
     taken.push_back(std::move(runnable_.front()));
     runnable_.pop_front();

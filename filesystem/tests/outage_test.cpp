@@ -534,6 +534,24 @@ TEST_P(QueuedOutage, NorDoesADeleteThatABusyServerDoesNotTake) {
   EXPECT_EQ(server->Content(), (Tree{{"doc", "x"}, {"docs/", ""}, {"more/", ""}, {"new", "x"}}));
 }
 
+TEST_P(QueuedOutage, OneDeleteElsewhereEndsNobodysWait) {
+  for (const char* name : {"a", "docs/other"}) server->Put(name, "old");
+  Mount();
+  Sh("cat a docs/other");
+  ShortenPatience();
+  const auto upload = WriteAndHold("a", "changed");
+  EXPECT_EQ(Unlink("a"), 0);
+  auto made =
+      std::async(std::launch::async, [&] { return ErrnoOf(mkdir((drive / "a").c_str(), 0700)); });
+  std::this_thread::sleep_for(3s);
+  server->Delay(Op::kDelete, 300ms);
+  EXPECT_EQ(Unlink("docs/other"), 0);
+  std::this_thread::sleep_for(1s);
+  EXPECT_EQ(made.wait_for(0s), std::future_status::timeout);
+  upload->Open();
+  EXPECT_EQ(made.get(), 0);
+}
+
 // For a minute. Then they are told as refused.
 TEST_P(QueuedOutage, ABusyServerIsGivenTime) {
   for (const char* name : {"deleted", "moved"}) server->Put(name, "x");
