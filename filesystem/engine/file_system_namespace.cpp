@@ -226,7 +226,7 @@ AERROR FileSystem::DeleteNode(File& node, const std::string& exact_path, const s
   ConfirmOperated(node, process, exact_path, false);
   negative_cache_.InvalidateExact(exact_path);
   if (locks_.CheckPathNotLocked(exact_path, true) != AERROR::SUCCESS) {
-    node.Unlock(node_path.c_str(), server_id.c_str());
+    if (const auto sink = GetFSEvent()) sink->Unlock(node_path.c_str(), server_id.c_str());
   }
   return AERROR::SUCCESS;
 }

@@ -114,7 +114,7 @@ AERROR FileSystem::CreateNewFile(File& parent, const std::string& name, const st
     item.attr |= kAttrOfflineOnly;
   }
 
-  const std::shared_ptr<File> node = parent.CreateChild(&item);
+  const std::shared_ptr<File> node = parent.AddChild(&item);
   if (!node) return AERROR::INVALID_NAME;
   if (node->HasServerId()) return AERROR::ALREADY_EXISTS;  // A listing has just brought it.
   if (!(features_ & FF_MODIFIED_BY_WRITE)) node->SetModified();

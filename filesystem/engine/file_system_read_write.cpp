@@ -15,7 +15,8 @@ void WarnIfBeyondCacheLimit(FileOperation& node) {
   if (std::shared_lock lock(g_cache_lock); g_cache_system) limit = g_cache_system->GetLimit();
   const long long size = node.Size();
   if (node.ShouldNotifyExceededWriteCache(size, limit)) {
-    node.ExceededWriteCache(node.BuildLocalPath('/').c_str(), size);
+    if (const auto sink = node.GetFSEvent())
+      sink->ExceededWriteCache(node.BuildLocalPath('/').c_str(), size);
   }
 }
 
@@ -70,7 +71,7 @@ void FileSystem::UploadIfOfficeLockFile(const HandleTable::Pointer& handle) {
   const std::string name = node.SnapshotFilename();
   if (!IsOfficeLockFileWrite(handle->process, name, node.Size())) return;
 
-  if (node.UploadNow(handle) != AERROR::SUCCESS) {
+  if (node.UploadNow() != AERROR::SUCCESS) {
     TS_LOG(ERROR, kLogFileSystem, "Failed to upload : %s", name.c_str());
     return;
   }

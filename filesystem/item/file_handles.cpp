@@ -25,36 +25,15 @@ std::shared_ptr<_FS_HANDLE_EXT> FileHandles::OpenHandle(_FS_HANDLE::Kind kind,
   handle->node = std::move(node);
   handle->process = std::move(process);
   handle->lookup = std::move(lookup);
-  Enter(handle, "OpenHandleWrite");
-  return handle;
-}
-
-std::shared_ptr<_FS_HANDLE_EXT> FileHandles::DupHandle(
-    const std::shared_ptr<_FS_HANDLE_EXT>& source) {
-  if (!source) return nullptr;
-  auto copy = NewHandle();
-  copy->kind = source->kind;
-  copy->progress = source->progress;
-  copy->progress_context = source->progress_context;
-  copy->context = source->context;
-  copy->id = source->id;
-  copy->node = source->node;
-  copy->process = source->process;
-  copy->path = source->path;
-  copy->open_flags = source->open_flags.load();
-  Enter(copy, __func__);
-  return copy;
-}
-
-void FileHandles::Enter(const std::shared_ptr<_FS_HANDLE_EXT>& handle, const char* operation) {
-  if (handle->kind == _FS_HANDLE::kWrite) {
+  if (kind == _FS_HANDLE::kWrite) {
     const long long count = ++write_count_;
-    TS_LOG(DEBUG, kLogFileSystem, "%s: %s, write_count %lld", operation, BuildPath('/').c_str(),
+    TS_LOG(DEBUG, kLogFileSystem, "OpenHandleWrite: %s, write_count %lld", BuildPath('/').c_str(),
            count);
   }
   Table& table = table_.Get();
   std::lock_guard lock(table.lock);
   table.handles.push_back(handle);
+  return handle;
 }
 
 std::shared_ptr<_FS_HANDLE_EXT> FileHandles::GetHandle(const _FS_HANDLE* handle) const {

@@ -50,8 +50,6 @@ class FileHandles {
                                              std::shared_ptr<FileOperation> node,
                                              std::string process = {},
                                              std::shared_ptr<OpenLookup> lookup = {});
-  // An open copy, also of a closed handle, with a transfer of its own. Null for null.
-  std::shared_ptr<_FS_HANDLE_EXT> DupHandle(const std::shared_ptr<_FS_HANDLE_EXT>& source);
 
   // Null unless that is a handle of this node that has not been through CloseHandle.
   std::shared_ptr<_FS_HANDLE_EXT> GetHandle(const _FS_HANDLE* handle) const;
@@ -77,8 +75,6 @@ class FileHandles {
     std::mutex lock;
     std::vector<std::shared_ptr<_FS_HANDLE_EXT>> handles;
   };
-
-  void Enter(const std::shared_ptr<_FS_HANDLE_EXT>& handle, const char* operation);
 
   std::atomic<unsigned long long> ino_;
   std::atomic<long long> write_count_ = 0;

@@ -21,14 +21,6 @@ void FileSystemOperation::ReportError(FS_EVENT operation, AERROR result, const s
               OrNull(message));
 }
 
-void FileSystemOperation::Unlock(const char* path, const char* file_id) {
-  if (const auto sink = GetFSEvent()) sink->Unlock(path, file_id);
-}
-
-void FileSystemOperation::ExceededWriteCache(const char* path, long long size) {
-  if (const auto sink = GetFSEvent()) sink->ExceededWriteCache(path, size);
-}
-
 void FileSystemOperation::BeginUpload(UPLOAD_TYPE type, const std::string& path) {
   ReplaceRows(type, path, path);
   const auto sink = GetFSEvent();

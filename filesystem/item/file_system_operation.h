@@ -46,8 +46,6 @@ class FileSystemOperation {
   // An empty message is none. `child`: it is about the item of that name in this folder.
   void ReportError(FS_EVENT operation, AERROR result, const std::string& message,
                    const std::string& child = {});
-  void Unlock(const char* path, const char* file_id);
-  void ExceededWriteCache(const char* path, long long size);
 
   // ---- The row that the user is shown for the node's upload ----
 

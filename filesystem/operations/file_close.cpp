@@ -39,7 +39,7 @@ AERROR FileOperation::UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handl
   const bool owes_relist = CancelReconcileDetachDeferred();
   missed_remote_update_ = false;  // The upload asks whose that is.
   const unsigned long long version = unsent().ContentVersion();
-  const AERROR result = UploadNow(handle);
+  const AERROR result = UploadNow();
   if (owes_relist) OweRelistForDeferredDetachUpload();
   // Another thread may have sent it, or deleted it, meanwhile.
   if (result == AERROR::SUCCESS || !IsModified() || IsUnlinked()) return AERROR::SUCCESS;
@@ -65,7 +65,7 @@ void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle)
   // waited for it.
   // New times are left to this close by an upload that is just ending.
   if (OutstandingUploadKind() != kNoUpload) return QueueTimeSync("QueueTimeSync");
-  if (IsUploadDueAtClose(*handle)) return UploadAtClose(handle);
+  if (IsUploadDueAtClose(*handle)) return UploadAtClose();
 
   SettleUploadState();
   // Without an object there is nothing to release; with unsent content this changes nothing.
@@ -106,7 +106,7 @@ bool FileOperation::IsUploadDueAtClose(const _FS_HANDLE_EXT& handle) {
   return !IsOfflineOnly() && use().refused_version.exchange(0) != unsent().ContentVersion();
 }
 
-void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
+void FileOperation::UploadAtClose() {
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   const bool owes_relist = CancelReconcileDetachDeferred();
   missed_remote_update_ = false;  // The upload asks whose that is.
@@ -125,7 +125,7 @@ void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle)
     QueueUploadJob("Cleanup", UPLOAD_STATE::UPLOADING);
   } else {
     // The program's close has returned; a failure reaches the user by the upload's event.
-    static_cast<void>(UploadNow(handle));
+    static_cast<void>(UploadNow());
   }
   if (owes_relist) OweRelistForDeferredDetachUpload();
 }

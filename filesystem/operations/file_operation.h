@@ -239,7 +239,7 @@ class FileOperation : public FileUpload {
   void FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
   bool IsEmptyAndNotToBeSent(const _FS_HANDLE_EXT& handle);
   bool IsUploadDueAtClose(const _FS_HANDLE_EXT& handle);
-  void UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
+  void UploadAtClose();
   bool ApplyDeferredReconcileDetach();
   void RefreshAfterMissedRemoteUpdate();
 

@@ -410,6 +410,7 @@ bool PathOpChain::WaitReady(const Entry& entry, unsigned long long max_ms,
                             const std::function<bool()>& give_up) {
   if (!entry) return true;
   const auto is_ready = [&] { return entry->stage != Stage::kWaiting; };
+  const platform::TimePoint begun = platform::Now();
   std::unique_lock lock(mutex_);
   if (is_ready()) return true;
   TS_LOG(DEBUG, kLogFileSystem,
@@ -420,8 +421,9 @@ bool PathOpChain::WaitReady(const Entry& entry, unsigned long long max_ms,
   lock.unlock();
   if (IsRequestInterrupted() || (give_up && give_up())) return false;
   TS_LOG(ERROR, kLogFileSystem,
-         "%s: TIMED OUT after %llums waiting for an earlier server op on %s -- not sending (#141)",
-         __func__, max_ms, entry->path.c_str());
+         "%s: TIMED OUT after %lldms waiting for an earlier server op on %s -- not sending (#141)",
+         __func__, static_cast<long long>((platform::Now() - begun) / std::chrono::milliseconds(1)),
+         entry->path.c_str());
   return false;
 }
 

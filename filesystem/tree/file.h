@@ -59,7 +59,6 @@ class File final : public FileOperation {
 
   // Gives the child that has the name afterwards: an existing one wins. Null without a name.
   std::shared_ptr<File> AddChild(const _FS_FILE_V2* item);
-  std::shared_ptr<File> CreateChild(const _FS_FILE_V2* item) { return AddChild(item); }
   // Takes the child out of the tree, whatever it holds; its open handles go on working. With
   // `expected`, only that node. Null when nothing was removed.
   std::shared_ptr<File> RemoveChild(const std::string& name, bool notify,

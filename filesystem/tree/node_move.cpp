@@ -437,7 +437,5 @@ void NodeMove::StartUpload() {
     return;
   }
   // The rename stands either way: a failure is shown as that of an upload.
-  const auto handle = node_->OpenJobHandle();
-  static_cast<void>(node_->UploadNow(handle));
-  node_->CloseHandle(handle.get());
+  static_cast<void>(node_->UploadNow());
 }

@@ -155,18 +155,8 @@ void FileUpload::NoteTransferred(long long total, long long done, double speed) 
   progress_told_at_ = now;
 }
 
-AERROR FileUpload::UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
-  if (!handle) return AERROR::INVALID_HANDLE;
-  return UploadOnThisThread(DupHandle(handle), true, nullptr);
-}
-
-AERROR FileUpload::UploadUnannounced(std::string* message) {
-  return UploadOnThisThread(OpenJobHandle(), false, message);
-}
-
-// Closes `handle` at its end.
-AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, bool announce,
-                                      std::string* message) {
+AERROR FileUpload::UploadOnThisThread(bool announce, std::string* message) {
+  const std::shared_ptr<_FS_HANDLE_EXT> handle = OpenJobHandle();
   if (const AERROR refusal = jobs().BeginUploadNow(handle, UploadDrainBudgetMs())) {
     CloseHandle(handle.get());
     if (refusal == AERROR::PENDING) QueueUploadJob("UploadNow");

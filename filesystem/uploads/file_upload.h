@@ -93,7 +93,7 @@ class FileUpload : public FileCache,
 
   // Sends a modified file now; FAILED when there is nothing to send. When other jobs of the node
   // are in the way for longer than the budget, the upload is queued behind them: PENDING.
-  AERROR UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
+  AERROR UploadNow() { return UploadOnThisThread(true, nullptr); }
   // How far a transfer has come; the same number may come again and again. The user is told once in
   // each `callback_interval`.
   void NoteTransferred(long long total, long long done, double speed);
@@ -121,7 +121,7 @@ class FileUpload : public FileCache,
   // For times that no upload will carry.
   void QueueTimeSync(const char* from);
   // UploadNow without its events. `message` gets the connector's word on a failure.
-  AERROR UploadUnannounced(std::string* message);
+  AERROR UploadUnannounced(std::string* message) { return UploadOnThisThread(false, message); }
   // The cached content has become the only copy.
   void HoldContentForUpload();
   // The server has told of its present version. That doesn't help changes to an earlier one.
@@ -151,8 +151,7 @@ class FileUpload : public FileCache,
   bool IsDriveGoingAway();
   void AwaitServer();
   AERROR AskServer();  // Any answer tells that it is there.
-  AERROR UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, bool announce,
-                            std::string* message);
+  AERROR UploadOnThisThread(bool announce, std::string* message);
   void ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result);
   void AfterJobEnded();
 
