@@ -51,6 +51,11 @@ AERROR FileOperation::UploadCacheCancel() {
 
   leftovers().DeleteFailedPut(false);  // First, since it goes by what was sent.
   jobs().NoteGivenUp();                // What is not modified would pass for sent.
+  // What the file was to replace must not pass for empty until the server answers.
+  const std::vector<FileVersion> there = KnownCopy().versions;
+  EditData([&](_FS_FILE_EXT& known) {
+    if (known.server_size == 0) known.server_size = there.front().size;
+  });
   SetUnmodified();
   SettleUploadState();
   if (HasHandles() || IsPutInFlight()) {
@@ -91,11 +96,6 @@ void FileOperation::DiscardLocalContent() {
            "UploadCacheCancel: server info refresh failed, discarding the cache with the local "
            "metadata - %s: %s",
            SnapshotFilename().c_str(), message.c_str());
-    // What the file was to replace must not pass for empty until the server answers.
-    const std::vector<FileVersion> there = KnownCopy().versions;
-    EditData([&](_FS_FILE_EXT& known) {
-      if (known.server_size == 0) known.server_size = there.front().size;
-    });
     DistrustRecord();
   }
   ReinitializeCache(false);

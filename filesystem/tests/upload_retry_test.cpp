@@ -178,6 +178,24 @@ TEST_P(UploadRetry, CancelBringsBackWhatTheServerHas) {
   EXPECT_THAT(drive.Journal(), IsEmpty());
 }
 
+// As by a backup that runs in the outage.
+TEST_P(UploadRetry, WhatACancelledSaveWasToReplaceIsNotReadAsEmptyWhileTheServerIsSilent) {
+  server->Put("doc", "old");
+  Mount({.ini = "simultaneous_background_upload=1\nupload_cancel_timeout=50"});
+  ShortenPatience();
+  Sh("cat doc");
+  const auto others = WriteAndHold("busy", "x");
+  Sh("echo mine > draft; mv draft doc");
+  const auto look = server->Hold(Op::kInfo, "doc", 1);
+  others->Open();
+  ASSERT_TRUE(look->WaitForArrival());
+  server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
+  EXPECT_EQ(drive->UploadCacheCancel("doc"), AERROR::SUCCESS);
+  Sh("! cat doc");
+  server->Heal();
+  ExpectEverywhere({{"busy", "x"}, {"doc", "old"}});
+}
+
 TEST_P(UploadRetry, WhatIsSavedAfterACancelIsRetriedAsEver) {
   server->Put("a", "old");
   Mount({.ini = "upload_retry_backoff=100"});
