@@ -23,6 +23,9 @@ std::string ProcessName(pid_t pid);
 // characters.
 std::string CommandName(pid_t pid);
 
+// The process that the thread belongs to; 0 when it has ended or can't be seen.
+pid_t ProcessOfThread(pid_t thread);
+
 // Tells one process from another that is given its number later. Empty when there is none.
 std::string ProcessStart(pid_t pid);
 

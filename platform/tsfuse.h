@@ -134,6 +134,8 @@ std::string LibraryVersion();
 
 // The lower-cased name of the program whose request this thread serves.
 const std::string& RequestingProcess();
+// Its process, which others of that name are not; 0 when none can be seen.
+pid_t RequestingPid();
 
 // Whether that program is being ended, or the volume has gone; false on other threads. Once this
 // was true, a failure of the request reaches the program as EINTR.

@@ -12,6 +12,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "filesystem/serverops/server_return.h"
@@ -185,11 +186,14 @@ class FileOperation : public FileUpload {
     std::mutex change_lock;  // One write or truncation at a time, so that the size is never torn.
 
     std::mutex open_lock;  // Guards what follows.
-    // The programs, since it was last written here; each with the ShownVersion that it was last
-    // refused to delete, or 0.
-    std::map<std::string, unsigned> readers;
-    std::shared_ptr<OpenLookup> lookup;     // The latest.
-    std::weak_ptr<OpenLookup> open_lookup;  // The latest that an open has started or joined.
+    // By name: runs of a script are of one program, and so are a file manager's workers.
+    struct Program {
+      std::set<pid_t> readers;  // Its processes; 0 for one that can't be seen.
+      unsigned told = 0;        // The ShownVersion that it was last refused to delete.
+    };
+    std::map<std::string, Program> programs;  // Since it was last written here.
+    std::shared_ptr<OpenLookup> lookup;       // The latest.
+    std::weak_ptr<OpenLookup> open_lookup;    // The latest that an open has started or joined.
     std::weak_ptr<_FS_HANDLE_EXT> fetch_for_handles;
     bool detach_deferred = false;
     std::unique_ptr<_FS_FILE_V2> deferred_replacement;
@@ -228,7 +232,8 @@ class FileOperation : public FileUpload {
   void NoteOpened(const std::string& reader, bool confirmed);
   // Whether the server may have another version than the program has read.
   bool IsReadInDoubt(const std::string& process);
-  bool HasRead(const std::string& process);
+  // What a process has read, its program knows for as long as that process runs.
+  bool HasRead(const std::string& program);
   bool WasOpenedUnconfirmed();
   void OnOtherVersionLocked(bool content_seen) override;
   AERROR PrepareForChange(const Change& change);

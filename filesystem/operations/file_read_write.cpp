@@ -253,7 +253,7 @@ void FileOperation::NoteWrite() {
   use().opened_unconfirmed_at = platform::TimePoint::min();  // What was read is gone.
   {
     std::lock_guard lock(use().open_lock);
-    use().readers.clear();
+    use().programs.clear();
   }
   const std::string now = HasDriveFeature(FF_STAMP_WRITE_TIME) ? StatTimeToText(time(nullptr)) : "";
   EditData([&](_FS_FILE_EXT& data) {

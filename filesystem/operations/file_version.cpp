@@ -1,11 +1,21 @@
 // Keeping the cached content of one version: no download and no change may mix it with another.
+#include <algorithm>
+
 #include "common/log.h"
 #include "common/protocol_call.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/item/open_lookup.h"
 #include "filesystem/operations/file_operation.h"
+#include "platform/process.h"
+#include "platform/tsfuse.h"
 
 using std::chrono::milliseconds;
+
+namespace {
+
+bool HasEnded(pid_t process) { return process != 0 && !platform::IsProcessRunning(process); }
+
+}  // namespace
 
 bool FileOperation::HearsOfChanges() {
   const std::shared_ptr<FileUpload> folder = IsFolder() ? GetSelf() : GetParentNode();
@@ -172,7 +182,9 @@ bool FileOperation::HoldsUnconfirmedBytes() {
 void FileOperation::NoteOpened(const std::string& reader, bool confirmed) {
   if (!reader.empty()) {
     std::lock_guard lock(use().open_lock);
-    use().readers.try_emplace(reader);
+    std::set<pid_t>& readers = use().programs[reader].readers;
+    std::erase_if(readers, HasEnded);
+    readers.insert(platform::tsfuse::RequestingPid());
   }
   use().opened_at = platform::Now();
   if (!confirmed) use().opened_unconfirmed_at = use().opened_at.load();
@@ -192,15 +204,16 @@ bool FileOperation::WasOpenedUnconfirmed() {
   return use_.Find() && LastUpdateTime() < use().opened_unconfirmed_at.load();
 }
 
-bool FileOperation::HasRead(const std::string& process) {
+bool FileOperation::HasRead(const std::string& program) {
   std::lock_guard lock(use().open_lock);
-  return use().readers.contains(process);
+  const auto known = use().programs.find(program);
+  return known != use().programs.end() && !std::ranges::all_of(known->second.readers, HasEnded);
 }
 
 void FileOperation::TakeOverReaders(FileOperation& former) {
   Use& from = former.use();
   std::scoped_lock lock(from.open_lock, use().open_lock);
-  use().readers = from.readers;
+  use().programs = from.programs;
   use().opened_at = from.opened_at.load();
   use().opened_unconfirmed_at = from.opened_unconfirmed_at.load();
   use().newer_than_read = from.newer_than_read.load();
@@ -236,11 +249,8 @@ Whose FileOperation::CheckVersionRead(const std::string& reader, bool is_save) {
   if (whose == Whose::kOurs) return whose;
   const unsigned version = ShownVersion();
   std::lock_guard lock(use().open_lock);
-  if (!is_save)
-    return std::exchange(use().readers[reader], version) == version ? Whose::kOurs : whose;
-  if (const auto known = use().readers.find(reader); known != use().readers.end())
-    known->second = 0;
-  return whose;
+  const unsigned told = std::exchange(use().programs[reader].told, is_save ? 0 : version);
+  return told == version && !is_save ? Whose::kOurs : whose;
 }
 
 bool FileOperation::IsShownTimeDoubtful() {

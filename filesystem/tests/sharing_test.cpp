@@ -1,4 +1,7 @@
 // Files that colleagues use too: the team's locks, and the owner files of office programs.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <filesystem>
 #include <future>
 #include <set>
@@ -524,6 +527,34 @@ TEST_P(UntoldSave, IsDeletedByAProgramThatWasToldOfIt) {
   EXPECT_EQ(Unlink("doc"), 0);
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->Content(), (Tree{{"a", "old"}}));
+}
+
+// Each run of a script is a process of its own, and all have their interpreter's name; so have the
+// processes of a file manager, one of which copies what another deletes.
+TEST_P(UntoldSave, IsSparedOnlyWhileAProcessOfTheProgramRunsThatHasReadTheFormerVersion) {
+  const std::vector<std::string> names = {"deleted", "read here", "replaced"};
+  for (const std::string& name : names) server->Put(name, "old");
+  server->Put("new", "mine");
+  Mount({.ini = "fetch_list_async=300"});
+  const auto in_another_process = [](const std::function<int()>& act) {
+    const pid_t process = fork();
+    if (process == 0) _exit(act());
+    int status = -1;
+    waitpid(process, &status, 0);
+    return WEXITSTATUS(status);
+  };
+  const auto read = [&](const std::string& name) { return ReadFile(drive / name) != "old"; };
+  for (const std::string& name : names)
+    EXPECT_EQ(in_another_process([&] { return read(name); }), 0);
+  ReadFile(drive / "read here");
+  for (const std::string& name : names) server->Put(name, "theirs");
+  EXPECT_TRUE(Eventually([&] { return Sh("ls; stat -c %s deleted re*").ends_with("6\n6\n6\n"); }));
+
+  EXPECT_EQ(in_another_process([&] { return Unlink("read here"); }), EEXIST);
+  EXPECT_EQ(in_another_process([&] { return Unlink("read here"); }), 0) << "it has been told";
+  EXPECT_EQ(in_another_process([&] { return Unlink("deleted"); }), 0);
+  EXPECT_EQ(in_another_process([&] { return Rename("new", "replaced"); }), 0);
+  ExpectEverywhere({{"replaced", "mine"}});
 }
 
 // As a file manager does for a preview. Of their times the drive knows only the day.

@@ -86,6 +86,15 @@ std::string CommandName(pid_t pid) {
   return name;
 }
 
+pid_t ProcessOfThread(pid_t thread) {
+  constexpr std::string_view kLine = "Tgid:";
+  std::ifstream status("/proc/" + std::to_string(thread) + "/status");
+  for (std::string line; std::getline(status, line);) {
+    if (line.starts_with(kLine)) return atoi(&line[kLine.size()]);
+  }
+  return 0;
+}
+
 std::string ProcessStart(pid_t pid) {
   constexpr int kPlace = 20;  // Among the fields.
   std::istringstream fields = ReadStatus(pid);

@@ -94,6 +94,10 @@ const std::string& RequestingProcess() {
   return t_current ? t_current->Process() : kNobody;
 }
 
+pid_t RequestingPid() {
+  return t_current ? ProcessOfThread(fuse_req_ctx(t_current->handle())->pid) : 0;
+}
+
 bool RequestInterrupted() { return t_current && t_current->Interrupted(); }
 
 }  // namespace platform::tsfuse

@@ -1,24 +1,15 @@
 #include "platform/linux/tsfuse/shown_names.h"
 
 #include <algorithm>
-#include <fstream>
 #include <vector>
 
 #include "platform/linux/tsfuse/moved_folders.h"
+#include "platform/process.h"
 
 namespace platform::tsfuse {
 namespace {
 
 constexpr size_t kMostAnswers = 8;  // Of one thread.
-
-// The line of the kernel's that tells it; empty when the thread has ended.
-std::string ProgramOf(pid_t thread) {
-  std::ifstream status("/proc/" + std::to_string(thread) + "/status");
-  for (std::string line; std::getline(status, line);) {
-    if (line.starts_with("Tgid:")) return line;
-  }
-  return "";
-}
 
 }  // namespace
 
@@ -60,9 +51,9 @@ bool ShownNames::IsUnseen(pid_t thread, InodeId folder, std::string_view name) {
       }
     }
   }
-  const std::string program = ProgramOf(thread);
+  const pid_t process = ProcessOfThread(thread);
   return std::ranges::none_of(
-      others, [&](pid_t other) { return other != thread && ProgramOf(other) == program; });
+      others, [&](pid_t other) { return other != thread && ProcessOfThread(other) == process; });
 }
 
 void ShownNames::Clear() {
