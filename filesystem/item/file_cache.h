@@ -97,8 +97,10 @@ class FileCache : public FileBase, public IFetch {
       if (bytes == 0) asked = when_asked;
       last = platform::Now();
       bytes += length;
+      in_one_request = in_one_request && when_asked == asked;
     }
     long long bytes = 0;
+    bool in_one_request = true;
     platform::TimePoint asked, last;  // The first request, and the last byte.
   };
   UntoldDownloads GetUntoldDownloads() const;

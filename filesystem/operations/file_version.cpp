@@ -146,7 +146,8 @@ void FileOperation::ConfirmWholeRead(ICacheObj* object, bool is_last_chance) {
   constexpr std::chrono::seconds kOneGo{1};
   const UntoldDownloads untold = GetUntoldDownloads();
   if (untold.bytes == 0 || IsModified()) return;
-  if (Size() <= kSmall && untold.last - untold.asked <= kOneGo) return;
+  const bool at_one_go = untold.in_one_request && untold.last - untold.asked <= kOneGo;
+  if (Size() <= kSmall && at_one_go) return;
   if (!is_last_chance && !(object && object->IsComplete())) return;
   ConfirmCachedVersion(std::chrono::duration_cast<milliseconds>(platform::Now() - untold.last));
 }

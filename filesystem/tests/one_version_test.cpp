@@ -342,6 +342,20 @@ TEST_P(Unreported, ASaveThatCrossesTheDownloadsIsNeitherMixedNorOverwritten) {
   ExpectEverywhere(theirs);
 }
 
+TEST_P(Unreported, NorIsASmallFileMixedThatComesInSeveralRequests) {
+  constexpr size_t kSize = 900'000;
+  server->LetTimePass(-1min);
+  server->Put("a", first_.substr(0, kSize));
+  server->LetTimePass(1min);
+  Mount();
+  Sh("ls -l");
+  const OpenFile file(drive / "a", O_RDONLY);
+  file.Read(0, 1);
+  server->Put("a", second_.substr(0, kSize));
+  EXPECT_EQ(ReadError(file, kSize - 1), EIO);
+  EXPECT_TRUE(ReadFile(drive / "a") == second_.substr(0, kSize));
+}
+
 // A frozen server reads what has the name when it goes on.
 TEST_P(Unreported, ASmallFileThatAnOutageHasHeldUpIsNotCutToItsFormerLength) {
   server->LetTimePass(-1min);
