@@ -74,7 +74,8 @@ struct IProtocol_V2 : IRefObject {
   virtual AERROR Delete(_FS_FILE_V2* rec, char** msg) = 0;
   virtual AERROR DeleteDirectory(_FS_FILE_V2* rec, char** msg) = 0;
 
-  // Returns when the range is delivered or has failed; READ_CANCELED when the handle was closed.
+  // Returns when the range is delivered or has failed. READ_CANCELED: the handle was closed.
+  // TIMEDOUT: the line broke, or led nowhere; nobody has repeated it yet.
   virtual AERROR Read(const char* id, long long offset, long long length,
                       std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) = 0;
   // Sends rec->size bytes, read in order, until the handle is closed or a read fails: over rec->id,

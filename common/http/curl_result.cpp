@@ -9,6 +9,22 @@
 
 bool _CURLRTN::Succeeded() const { return code == CURLE_OK && http::ClassOf(status) == http::k2xx; }
 
+bool _CURLRTN::IsCutOff() const {
+  switch (code) {
+    case CURLE_COULDNT_RESOLVE_HOST:
+    case CURLE_COULDNT_CONNECT:
+    case CURLE_SSL_CONNECT_ERROR:
+    case CURLE_OPERATION_TIMEDOUT:
+    case CURLE_GOT_NOTHING:
+    case CURLE_PARTIAL_FILE:
+    case CURLE_SEND_ERROR:
+    case CURLE_RECV_ERROR:
+      return true;
+    default:
+      return false;
+  }
+}
+
 std::string_view _CURLRTN::Body() const { return body ? *body : std::string_view(""); }
 
 JsonObject _CURLRTN::Json() const { return JsonObject(Body().data(), Body().size()); }

@@ -34,6 +34,9 @@ struct _CURLRTN {
   // An answer with a 2xx status arrived whole.
   bool Succeeded() const;
 
+  // The server was out of reach, or the line broke before its answer had arrived whole.
+  bool IsCutOff() const;
+
   std::string_view Body() const;
 
   // The body as JSON. Throws JSON_PARSE_FAILED, which the request engine turns into FAILED.

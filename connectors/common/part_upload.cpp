@@ -2,25 +2,6 @@
 
 #include "common/log.h"
 
-namespace {
-
-bool IsBrokenLine(CURLcode code) {
-  switch (code) {
-    case CURLE_COULDNT_RESOLVE_HOST:
-    case CURLE_COULDNT_CONNECT:
-    case CURLE_SSL_CONNECT_ERROR:
-    case CURLE_OPERATION_TIMEDOUT:
-    case CURLE_GOT_NOTHING:
-    case CURLE_SEND_ERROR:
-    case CURLE_RECV_ERROR:
-      return true;
-    default:
-      return false;
-  }
-}
-
-}  // namespace
-
 PartUpload::PartUpload(long long total, long long part_size, std::shared_ptr<_FS_HANDLE> handle,
                        ICacheIO* source)
     : total_(total), part_size_(part_size), handle_(std::move(handle)), source_(source) {
@@ -39,7 +20,7 @@ _CURLRTN PartUpload::Send(const HttpConnector& connector, CURLImpl& curl) const 
   _UPLOADCTX body(handle_, source_, offset_, length());
   curl.SetProgressRange(offset_, total_);
   _CURLRTN answer = connector.Send(curl, body);
-  if (offset_ > 0 && IsBrokenLine(answer.code)) {
+  if (offset_ > 0 && answer.IsCutOff()) {
     TS_LOG(WARNING, kLogProtocol, "Upload: part %lld broke off: %s", index(),
            curl_easy_strerror(answer.code));
     answer.code = CURLE_OK;

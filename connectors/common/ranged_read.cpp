@@ -18,6 +18,7 @@ _CURLRTN RangedRead::Perform(CURLImpl& curl) {
   curl.BindHandleForDownload(context_.handle());
   _CURLRTN answer = curl.PerformGet(context_);
   only_promised_ = answer.status == http::kAccepted;
+  is_cut_off_ = answer.IsCutOff();
   // Something on the way, such as a hotel's login, has put a page of its own in the file's place.
   const bool whole_file = answer.Succeeded() && answer.status == http::kOk;
   if (whole_file && !context_.complete()) answer.code = CURLE_RANGE_ERROR;
@@ -27,6 +28,8 @@ _CURLRTN RangedRead::Perform(CURLImpl& curl) {
 
 AERROR RangedRead::Result(AERROR result) const {
   if (result == AERROR::SUCCESS && only_promised_) result = AERROR::FILE_READ_FAILED;
+  const bool is_vague = result == AERROR::FAILED || result == AERROR::FILE_READ_FAILED;
+  if (is_vague && is_cut_off_) result = AERROR::TIMEDOUT;
   const bool closed = context_.handle() && !context_.handle()->IsOpened();
   return ReadResult(context_, result != AERROR::SUCCESS && closed ? AERROR::READ_CANCELED : result);
 }

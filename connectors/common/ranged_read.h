@@ -28,7 +28,8 @@ class RangedRead {
 
   // What Read answers after its requests ended with `result`: the sink's code when it failed,
   // READ_CANCELED for a failure with a closed handle, FILE_READ_FAILED when the content was only
-  // promised (the host would take the range for empty), else `result`.
+  // promised (the host would take the range for empty), TIMEDOUT when the line broke, else
+  // `result`.
   AERROR Result(AERROR result) const;
 
   const _RAWRITECTX& context() const { return context_; }
@@ -36,4 +37,5 @@ class RangedRead {
  private:
   _RAWRITECTX context_;
   bool only_promised_ = false;  // by the last answer
+  bool is_cut_off_ = false;     // the last answer
 };

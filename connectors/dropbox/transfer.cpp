@@ -37,8 +37,7 @@ AERROR DropboxBiz::Read(const char* id, long long offset, long long length,
     Sign(curl);
     return Download(curl, read);
   };
-  return read.Result(
-      Query<Backoff>("Read", ask, {}, {}, {{CURLE_OPERATION_TIMEDOUT, AERROR::FAILED}}));
+  return read.Result(Query<Backoff>("Read", ask));
 }
 
 AERROR DropboxBiz::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,

@@ -192,10 +192,7 @@ AERROR SessionConnector::Download(const std::string& id, std::string path, long 
   if (reply.ok() || range.overrun()) return FlushRest(range);
   if (handle && !handle->IsOpened()) return ReadResult(range, AERROR::READ_CANCELED);
   LogFailure("Read", id, reply);
-  if (SaysNoRight(reply)) return ReadResult(range, AERROR::ACCESS_DENIED);
-  const bool has_no_session = reply.sign_in != AERROR::SUCCESS;
-  return ReadResult(range,
-                    has_no_session ? Failure(reply, AERROR::FAILED) : AERROR::FILE_READ_FAILED);
+  return ReadResult(range, Failure(reply, AERROR::FILE_READ_FAILED));
 }
 
 Reply SessionConnector::Store(const std::string& id, Request request, ICacheIO* source,

@@ -392,7 +392,8 @@ TEST_P(Conformance, AServerThatGoesIsAFailureUntilItIsBack) {
   };
 
   std::string data;
-  EXPECT_NE(c.Read(file, 0, kLarge, &data, InTheMiddle(stop)), AERROR::SUCCESS);
+  // By this the drive knows that the connector hasn't repeated it.
+  EXPECT_EQ(c.Read(file, 0, kLarge, &data, InTheMiddle(stop)), AERROR::TIMEDOUT);
   EXPECT_TRUE(content.starts_with(data));
   // "Missing" or "empty" would make the drive forget files.
   std::vector<Item> items;
