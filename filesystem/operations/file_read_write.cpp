@@ -42,8 +42,10 @@ AERROR FileOperation::ReadFile(_FS_HANDLE_EXT* raw_handle, char* buffer, unsigne
                     .offset = offset,
                     .length = static_cast<long long>(length),
                     .handle = handle};
-  request.wait_budget_ms = length / kFetchPieceSize * GetConfig().readtimeout;
-  AERROR result = AwaitWord([&] { return ReadOneVersion(handle, request); });
+  AERROR result = AwaitWord([&] {
+    request.wait_budget_ms = length / kFetchPieceSize * GetConfig().readtimeout;
+    return ReadOneVersion(handle, request);
+  });
   if (result == AERROR::INVALID_HANDLE || OpenLookup::IsRefusal(result))
     result = AERROR::FILE_READ_FAILED;
   if (result == AERROR::SUCCESS && done) *done = request.length;

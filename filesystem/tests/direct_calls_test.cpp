@@ -1,4 +1,5 @@
 // The operations of a drive that no request of the kernel leads to.
+#include <atomic>
 #include <thread>
 
 #include "filesystem/engine/file_system.h"
@@ -94,6 +95,30 @@ TEST_P(DirectCalls, AFileThatHasJustBecomeShorterIsNotFilledUpWithZeros) {
                     .length = std::ssize(bytes),
                     .fetch = node.get()};
   EXPECT_EQ(node->GetCacheObject()->Read(&request), AERROR::FILE_READ_FAILED);
+  EXPECT_EQ(node->Cleanup(handle.get(), false), AERROR::SUCCESS);
+}
+
+// As after a loss of power, which shows only when the server is back.
+TEST_P(DirectCalls, AReadThatIsMadeAgainHasAllOfItsTime) {
+  constexpr long long kMiB = 1 << 20;
+  const std::string content = RandomBytes(8 * kMiB);
+  server->Put("a", content);
+  Mount({.ini = "read_timeout=1500"});  // For each half of it.
+  const std::shared_ptr<File> node = file_system().Exists("a", "", false);
+  std::shared_ptr<_FS_HANDLE_EXT> handle;
+  ASSERT_EQ(node->Open('r', "test", handle), AERROR::SUCCESS);
+  ShortenPatience();
+  std::atomic<bool> is_lost = true;
+  server->OnCall(Op::kRead, [&](const Call&) {
+    const bool fails = is_lost;
+    std::this_thread::sleep_for(std::chrono::milliseconds(fails ? 2200 : 1500));
+    is_lost = false;
+    return fails ? AERROR::TIMEDOUT : AERROR::SUCCESS;
+  });
+  std::string bytes(kMiB, '?');
+  EXPECT_EQ(node->ReadFile(handle.get(), bytes.data(), bytes.size(), nullptr, 4 * kMiB),
+            AERROR::SUCCESS);
+  EXPECT_TRUE(bytes == content.substr(4 * kMiB, kMiB));
   EXPECT_EQ(node->Cleanup(handle.get(), false), AERROR::SUCCESS);
 }
 
