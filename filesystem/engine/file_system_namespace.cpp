@@ -88,7 +88,9 @@ AERROR FileSystem::FindPlaceForNewName(const char* path, bool stays_local,
   // After a failed listing the name may well be taken on the server.
   if (IsNotFound(result)) result = GetParent(exact_path, parent);
   if (result == AERROR::SUCCESS && !stays_local) {
-    result = parent->CheckUnlistedName(std::string(GetObjectName(path)));
+    // A new file can be kept here until the server answers, a folder can't.
+    result = parent->CheckUnlistedName(std::string(GetObjectName(path)),
+                                       unanswered ? kForWhatIsKnown : Patience());
     if (unanswered && result == AERROR::TIMEDOUT) {
       *unanswered = true;
       result = AERROR::SUCCESS;

@@ -129,6 +129,7 @@ TEST_P(Outage, WhatAColleagueHasSavedMeanwhileIsSparedWithoutBeingAskedFor) {
 
 // As when a server restarts: the first calls and looks get no answer.
 TEST_P(Outage, AShortOneBreaksNoProgram) {
+  if (Has(kFeaturePathIds)) server->ServeDotNamesLikeNginx();
   for (const char* name : {"read", "written", "moved", "replaced", "new", "deleted", "full/x"})
     server->Put(name, "old");
   for (const char* name : {"unlisted", "empty"}) server->MakeFolder(name);
@@ -136,14 +137,15 @@ TEST_P(Outage, AShortOneBreaksNoProgram) {
   Sh("ls");
   ShortenPatience();
   for (const char* command :
-       {"cat read", "echo more >> written", "ls unlisted full", "mkdir made", "rmdir empty",
-        "mv moved moved2", "mv -f new replaced", "rm deleted", "rm -r full"}) {
+       {"cat read", "echo more >> written", "ls unlisted full", "mkdir made", "mkdir .made",
+        "rmdir empty", "mv moved moved2", "mv -f new replaced", "rm deleted", "rm -r full"}) {
     server->Fail(Op::kAny, AERROR::TIMEDOUT, 6);
     Sh(command);
     server->Heal();
     ASSERT_TRUE(drive.Settle());
   }
-  EXPECT_EQ(server->Content(), (Tree{{"made/", ""},
+  EXPECT_EQ(server->Content(), (Tree{{".made/", ""},
+                                     {"made/", ""},
                                      {"moved2", "old"},
                                      {"read", "old"},
                                      {"replaced", "old"},

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "filesystem/operations/file_operation.h"
+#include "filesystem/serverops/server_return.h"
 #include "filesystem/tree/folder_children.h"
 #include "filesystem/tree/folder_listing.h"
 
@@ -137,8 +138,9 @@ class File final : public FileOperation {
   void AwaitTrueTime(const std::string& program);
   // Before a name that the server's listings may leave out is taken to be free: asks for it.
   // ALREADY_EXISTS when it is taken, and a child has it then; any other failure means "don't know".
-  AERROR CheckUnlistedName(const std::string& name);
-  AERROR FindUnlisted(const std::string& name, unsigned kind);  // The same for any name.
+  AERROR CheckUnlistedName(const std::string& name, const Patience& patience);
+  // The same for any name.
+  AERROR FindUnlisted(const std::string& name, unsigned kind, const Patience& patience = {});
   bool MayBeUnlisted(const std::string& name) const;
   // Makes up for the remote changes that uploads held back, here and in the folders above.
   void RelistIfOwed() override;

@@ -7,7 +7,6 @@
 #include "common/protocol_call.h"
 #include "filesystem/base/exact_path.h"
 #include "filesystem/base/folder_request.h"
-#include "filesystem/base/interruptible_wait.h"
 #include "filesystem/serverops/path_op_ticket.h"
 #include "filesystem/serverops/server_return.h"
 #include "filesystem/tree/file.h"
@@ -85,24 +84,25 @@ bool File::MayBeUnlisted(const std::string& name) const {
   return name.starts_with('.') && !tree_->has_listed_dot_name && server().may_hide_dot_names;
 }
 
-AERROR File::CheckUnlistedName(const std::string& name) {
+AERROR File::CheckUnlistedName(const std::string& name, const Patience& patience) {
   // What the server still has there is being deleted or moved away by this drive.
   const bool is_free =
       !MayBeUnlisted(name) ||
       PathOpChain::Instance().IsPending(GetMountPoint(), JoinPath(BuildServerId(), name));
-  return is_free ? AERROR::SUCCESS : FindUnlisted(name, 0);
+  return is_free ? AERROR::SUCCESS : FindUnlisted(name, 0, patience);
 }
 
-AERROR File::FindUnlisted(const std::string& name, unsigned kind) {
+AERROR File::FindUnlisted(const std::string& name, unsigned kind, const Patience& patience) {
   const auto connector = GetProtocol();
   if (!connector) return AERROR::SUCCESS;
   const auto found = std::make_shared<_FS_FILE_V2>();
   _FS_FILE_V2 like;
   like.attr = kind;
+  const auto look = [connector, id = JoinPath(BuildServerId(), name), like, found] {
+    return LookUpItem(*connector, id, like, found.get());
+  };
   const AERROR result =
-      RunInterruptibly([connector, id = JoinPath(BuildServerId(), name), like, found] {
-        return LookUpItem(*connector, id, like, found.get());
-      }).value_or(FolderRequest::Explain(AERROR::CANCEL));
+      FolderRequest::Explain(ServerReturn::Instance().Ask(*connector, look, patience));
   if (result != AERROR::SUCCESS) return IsNotFound(result) ? AERROR::SUCCESS : result;
   found->name = name;
   if (const auto child = found->id.empty() ? nullptr : AddChild(found.get()))
