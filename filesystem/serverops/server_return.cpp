@@ -110,8 +110,7 @@ AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AER
     // What takes long the connector has repeated itself. But one that has got nothing at all may
     // have waited on a line that the server has forgotten.
     const bool is_forgotten = result == AERROR::TIMEDOUT && failures == 1;
-    const nanoseconds left = begun + limit - platform::Now();
-    const bool is_in_time = left > (is_busy ? nanoseconds(0) : took);
+    const bool is_in_time = begun + limit - platform::Now() > took;
     if (failures == kMostFailures || !(is_in_time || is_forgotten))
       return is_busy ? AERROR::TIMEDOUT : result;
   }

@@ -152,6 +152,7 @@ TEST_F(Persistence, RepeatsACallAsLongAsThatMayHelp) {
       {"a slow fault", AERROR::FAILED, 18s, {}, {1, 1}, {18s, 20s}, AERROR::FAILED},
       {"a lost line", AERROR::TIMEDOUT, 30s, {}, {2, 2}, {60s, 65s}, AERROR::TIMEDOUT},
       {"busy", AERROR::RETRY, 0s, {}, {5, 12}, {20s, 22s}, AERROR::TIMEDOUT},
+      {"a slow busy one", AERROR::RETRY, 15s, {}, {1, 1}, {15s, 18s}, AERROR::TIMEDOUT},
       {"busy, with patience",
        AERROR::RETRY,
        0s,
