@@ -273,11 +273,12 @@ int CURLImpl::BeforeSending(void* self, char*, char*, int, int) {
   return request.sent_again_ && request.IsSentOnce() ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
 }
 
-// What a second DELETE doesn't find is gone, as it should be.
+// What a second DELETE doesn't find is gone, as it should be. But it may find what somebody else
+// has saved there meanwhile.
 bool CURLImpl::IsChange() const {
   const char* method = nullptr;
   curl_easy_getinfo(curl_, CURLINFO_EFFECTIVE_METHOD, &method);
-  return !progress_.only_asks && std::string_view(OrEmpty(method)) != "DELETE";
+  return !progress_.only_asks && (caller_repeats_ || std::string_view(OrEmpty(method)) != "DELETE");
 }
 
 // Why the request must not even begin, or CURLE_OK.

@@ -125,8 +125,7 @@ class CURLImpl {
   // open whether it was done, that is RETRY. Somebody may save the file meanwhile, so only who can
   // look at it again may repeat that, after a pause of his own. Nor does libcurl send it again when
   // the connection ends without an answer, which is RETRY, too: a rename may have been done, and a
-  // second one would delete the renamed file and find nothing to put in its place. But a second
-  // DELETE does no harm.
+  // second one would delete the renamed file and find nothing to put in its place.
   void LeaveRepeatingToCaller() { caller_repeats_ = true; }
 
   // A redirect that is not followed comes back as the 3xx answer that it is; one from https to http

@@ -92,7 +92,10 @@ AERROR Swift::DeleteObject(const std::string& path, bool caller_repeats) {
   if (was_there || result == AERROR::FILE_READ_FAILED) {
     result = Ask("_Delete", {.method = "DELETE", .path = path, .caller_repeats = caller_repeats});
   }
-  // The answer was lost, and the connection has sent the request again.
+  // Perhaps only the answer was lost. Nobody would look for the segments later.
+  const Request look = {.method = "HEAD", .path = path, .caller_repeats = true};
+  if (result == AERROR::RETRY && Ask("_Delete", look) == AERROR::FILE_NOT_FOUND)
+    result = AERROR::FILE_NOT_FOUND;
   if (was_there && result == AERROR::FILE_NOT_FOUND) result = AERROR::SUCCESS;
   if (result == AERROR::SUCCESS) segments_.Release(segments);
   return result;

@@ -143,15 +143,18 @@ TEST_F(Queries, ARefusalOfAChangeThatWentOutTwiceSaysNothing) {
 }
 
 TEST_F(Queries, AChangeThatOnlyTheCallerMayRepeatGoesOutOnce) {
-  proxy_.Script({"ok", "cut 0"});
-  QueryWithBackoff(pool_, "Get", get_);
-  const auto send = [&](CURLImpl& curl) {
-    curl.LeaveRepeatingToCaller();
-    curl.SetRequest("MOVE");
-    return get_(curl);
-  };
-  EXPECT_EQ(QueryWithBackoff(pool_, "Move", send), AERROR::RETRY);
-  EXPECT_EQ(proxy_.Requests().size(), 2u);
+  for (const char* method : {"MOVE", "DELETE", "PUT"}) {
+    const size_t before = proxy_.Requests().size();
+    proxy_.Script({"ok", "cut 0"});
+    QueryWithBackoff(pool_, "Get", get_);
+    const auto send = [&](CURLImpl& curl) {
+      curl.LeaveRepeatingToCaller();
+      curl.SetRequest(method);
+      return get_(curl);
+    };
+    EXPECT_EQ(QueryWithBackoff(pool_, method, send), AERROR::RETRY) << method;
+    EXPECT_EQ(proxy_.Requests().size(), before + 2) << method;
+  }
 }
 
 TEST_F(Queries, ARefusalOfAChangeThatAnEarlierPassMayHaveCarriedOutSaysNothing) {

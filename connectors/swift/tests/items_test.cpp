@@ -138,7 +138,7 @@ TEST_F(SwiftItems, OnlyWhatIsMissingIsReportedMissing) {
   FailAfter(0, "status 500");
   EXPECT_EQ(c_.Delete(top_, At("file")), AERROR::FAILED);
   EXPECT_EQ(c_.Delete(top_, At("none")), AERROR::FILE_NOT_FOUND);
-  FailAfter(1, "cut 0");  // The connection then sends the DELETE again.
+  FailAfter(1, "cut 0");  // The answer to the DELETE.
   EXPECT_EQ(c_.Delete(top_, At("file")), AERROR::SUCCESS);
 }
 
