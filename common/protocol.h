@@ -63,8 +63,8 @@ struct IProtocol_V2 : IRefObject {
   // These three put the item into `folder` under rec->name; rec->parent names the folder it leaves.
   // On success `rec` describes it. What has the name stays (ALREADY_EXISTS) where the server can
   // see to that. With kFeaturePathIds a move replaces it, unless `rec` has kAttrMustBeNew. RETRY,
-  // also of Delete: the server was too busy, or its answer was lost. It may have been carried out,
-  // or somebody may save the file meanwhile, so who repeats it looks first.
+  // also of Delete and Upload: the server was too busy, or its answer was lost. It may have been
+  // carried out, or somebody may save the file meanwhile, so who repeats it looks first.
   virtual AERROR Rename(const char* id, const char* folder, _FS_FILE_V2* rec, char** msg) = 0;
   virtual AERROR Move(const char* id, const char* folder, _FS_FILE_V2* rec, char** msg) = 0;
   virtual AERROR MoveDir(const char* id, const char* folder, _FS_FILE_V2* rec, char** msg) = 0;

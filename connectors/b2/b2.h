@@ -119,9 +119,9 @@ class BackBlazeB2 : public HttpConnector {
                        bool with_content);
 
   AERROR GetUploadUrl(const char* name, const char* function, const JsonObject& body,
-                      UploadUrl* out);
+                      UploadUrl* out, bool caller_repeats = false);
   AERROR UploadUsingPost(const b2::Place& object, const std::string& content_type,
-                         _UPLOADCTX& content, const Reader& read);
+                         _UPLOADCTX& content, const Reader& read, bool caller_repeats = false);
   AERROR UploadLargeFile(const FileToSend& file, const Reader& read);
   AERROR FillLargeFile(const std::string& file_id, const FileToSend& file, const Reader& read);
 

@@ -72,7 +72,7 @@ AERROR BackBlazeB2::Read(const char* id, long long offset, long long length,
 }
 
 AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                           _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** msg) {
+                           _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) {
   if (!source || !record) return AERROR::INVALID_PARAMETER;
   const ExplainRefusals explain(msg);
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s], name [%s]", __func__, OrEmpty(parent),
@@ -99,20 +99,28 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
     return UploadLargeFile({object, record->size, part_size, std::move(handle), source}, read);
   }
   _UPLOADCTX content(std::move(handle), source, 0, record->size);
-  return UploadUsingPost(object, get_mime_type_from_ext(record->name), content, read);
+  return UploadUsingPost(object, get_mime_type_from_ext(record->name), content, read,
+                         flag == UPLOAD_FLAG::kFileSystem);
 }
 
 AERROR BackBlazeB2::GetUploadUrl(const char* name, const char* function, const JsonObject& body,
-                                 UploadUrl* out) {
-  return Call(name, function, body, OnJson([out](const JsonObject& answer) {
-                *out = {answer.GetObject("uploadUrl"), answer.GetObject("authorizationToken")};
-              }));
+                                 UploadUrl* out, bool caller_repeats) {
+  const auto ask = [&](CURLImpl& curl) {
+    if (caller_repeats) curl.LeaveRepeatingToCaller();
+    Address(curl, function);
+    return PerformJson(curl, "POST", body);
+  };
+  const auto read = [out](const JsonObject& answer) {
+    *out = {answer.GetObject("uploadUrl"), answer.GetObject("authorizationToken")};
+  };
+  return Query<BusyBackoff>(name, ask, OnJson(read));
 }
 
 AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& content_type,
-                                    _UPLOADCTX& content, const Reader& read) {
+                                    _UPLOADCTX& content, const Reader& read, bool caller_repeats) {
   UploadUrl address;
   const auto send = [&](CURLImpl& curl) {
+    if (caller_repeats) curl.LeaveRepeatingToCaller();
     AddressUpload(curl, address.url, address.token);
     curl.AddHeader("Content-Type", content_type);
     curl.AddHeader("X-Bz-File-Name", URLEncode(object.rest, /*encode_slash=*/false));
@@ -120,11 +128,12 @@ AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& cont
   };
   for (int attempt = 1;; ++attempt) {
     AERROR result = GetUploadUrl("GetUploadUrl", "b2_get_upload_url",
-                                 JsonOf({{"bucketId", object.bucket}}), &address);
+                                 JsonOf({{"bucketId", object.bucket}}), &address, caller_repeats);
     if (result != AERROR::SUCCESS) return result;
     result = Query(__func__, send, OnSpentAddress(OnJson(read)), SpentAddress(), UploadErrors());
-    if (result != AERROR::RETRY_UPLOAD && result != AERROR::TIMEDOUT) return result;
-    if (attempt == kMostAttempts) return result == AERROR::TIMEDOUT ? result : AERROR::FAILED;
+    const bool is_late = result == AERROR::TIMEDOUT;
+    if (result != AERROR::RETRY_UPLOAD && (!is_late || caller_repeats)) return result;
+    if (attempt == kMostAttempts) return is_late ? result : AERROR::FAILED;
   }
 }
 

@@ -112,10 +112,11 @@ class GoogleDrive : public OAuthService {
   AERROR UploadNewFile(const std::string& parent, const std::string& name, _UPLOADCTX& content,
                        JsonObject& item);
   AERROR UploadOver(const std::string& id, const std::string& name, _UPLOADCTX& content,
-                    JsonObject& item);
+                    JsonObject& item, bool caller_repeats);
   AERROR UploadOnce(const char* method, const std::string& url, const JsonObject& metadata,
-                    _UPLOADCTX& content, JsonObject& item);
-  AERROR SendContent(const std::string& session, _UPLOADCTX& content, JsonObject& item);
+                    _UPLOADCTX& content, JsonObject& item, bool caller_repeats = false);
+  AERROR SendContent(const std::string& session, _UPLOADCTX& content, JsonObject& item,
+                     bool caller_repeats);
 
   void NoteSharedDrive(const std::string& id);
   void NoteSharedDriveOf(const std::string& root);

@@ -39,7 +39,7 @@ AERROR GoogleDrive::Read(const char* id, long long offset, long long length,
 
 // Drive takes content for an item in the bin without a word, and there it would be purged.
 AERROR GoogleDrive::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                           _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** msg) {
+                           _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) {
   const ExplainRefusals explain(msg);
   if (!parent || !source || !record) return AERROR::INVALID_PARAMETER;
   // A link file's text would replace the document that it leads to.
@@ -47,8 +47,9 @@ AERROR GoogleDrive::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   const std::string name = record->name;
   _UPLOADCTX content(std::move(handle), source, 0, record->size);
   JsonObject item;
-  AERROR result =
-      record->id.empty() ? AERROR::FILE_NOT_FOUND : UploadOver(record->id, name, content, item);
+  AERROR result = record->id.empty() ? AERROR::FILE_NOT_FOUND
+                                     : UploadOver(record->id, name, content, item,
+                                                  flag == UPLOAD_FLAG::kFileSystem);
   if (result == AERROR::SUCCESS && item.BoolAt("explicitlyTrashed")) {
     TS_LOG(MESSAGE, kLogProtocol, "GDRIVE-TRASHED-RECREATE old=%s parent=%s name=%s (#1339)",
            record->id.c_str(), parent, name.c_str());
@@ -86,15 +87,17 @@ AERROR GoogleDrive::UploadNewFile(const std::string& parent, const std::string& 
 }
 
 AERROR GoogleDrive::UploadOver(const std::string& id, const std::string& name, _UPLOADCTX& content,
-                               JsonObject& item) {
+                               JsonObject& item, bool caller_repeats) {
   return UploadOnce("PATCH", upload_url_ + "/" + CURLImpl::Escape(id),
-                    WithOfficeType(JsonOf({}), name), content, item);
+                    WithOfficeType(JsonOf({}), name), content, item, caller_repeats);
 }
 
 // FILE_NOT_FOUND when the file or its folder is gone, ALREADY_EXISTS when a new file's id is taken.
 AERROR GoogleDrive::UploadOnce(const char* method, const std::string& url,
-                               const JsonObject& metadata, _UPLOADCTX& content, JsonObject& item) {
+                               const JsonObject& metadata, _UPLOADCTX& content, JsonObject& item,
+                               bool caller_repeats) {
   const auto ask = [&](CURLImpl& curl) {
+    if (caller_repeats) curl.LeaveRepeatingToCaller();
     AskFor(curl, kRecordAndTrashFields);
     curl.AddQuery("uploadType", "resumable");
     curl.AddHeader("X-Upload-Content-Length", content.length());
@@ -112,12 +115,15 @@ AERROR GoogleDrive::UploadOnce(const char* method, const std::string& url,
       Ask("UploadOnce", ask, {{http::k2xx, read}},
           {{http::kNotFound, AERROR::FILE_NOT_FOUND}, {http::kConflict, AERROR::ALREADY_EXISTS}});
   if (opened != AERROR::SUCCESS && opened != AERROR::FAILED) return opened;
-  return session.empty() ? AERROR::FILE_WRITE_FAILED : SendContent(session, content, item);
+  if (session.empty()) return AERROR::FILE_WRITE_FAILED;
+  return SendContent(session, content, item, caller_repeats);
 }
 
 // A 404 here means no more than that the session has ended.
-AERROR GoogleDrive::SendContent(const std::string& session, _UPLOADCTX& content, JsonObject& item) {
+AERROR GoogleDrive::SendContent(const std::string& session, _UPLOADCTX& content, JsonObject& item,
+                                bool caller_repeats) {
   const auto send = [&](CURLImpl& curl) {
+    if (caller_repeats) curl.LeaveRepeatingToCaller();
     curl.SetURL(session);
     curl.SetRequest("PUT");
     curl.AddQuery("fields", kRecordAndTrashFields);

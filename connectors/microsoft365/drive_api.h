@@ -129,6 +129,8 @@ class DriveApi : public OAuthService {
     bool in_any_version = false;  // even if that changes meanwhile
     bool at_once = false;         // in one request, whatever its size
     bool must_be_new() const { return id.empty(); }
+    // Somebody may save the file while a busy service has us wait.
+    bool caller_repeats() const { return !must_be_new() && !in_any_version; }
   };
 
   AERROR Store(const Target& target, const char* parent, std::shared_ptr<_FS_HANDLE> handle,
@@ -141,7 +143,9 @@ class DriveApi : public OAuthService {
   AERROR UploadLargeItem(const Target& target, const UploadSession& session, PartUpload& parts,
                          const StatusHandler& stored);
   AERROR OpenSession(const Target& target, const UploadSession& session, std::string& upload_url);
-  std::string FetchContentTag(const Target& target);
+  AERROR AskAbout(const Target& target, const std::function<AERROR(const JsonObject&)>& read,
+                  bool caller_repeats);
+  AERROR FetchContentTag(const Target& target, std::string& tag, bool caller_repeats = false);
   bool HasPiece(const std::string& upload_url, const PartUpload& parts);
   void CancelBrokenSession(const std::string& url);
 

@@ -10,6 +10,7 @@ constexpr long long kGraphSessionsFrom = 4 << 20;
 constexpr long long kLargestRequest = 250'000'000;
 constexpr long long kPieceSize = 10 << 20;  // the service wants a multiple of 320 KiB
 constexpr long kCancelTimeoutSeconds = 5;
+constexpr int kLongestPause = 8;  // seconds
 constexpr char kConflictOption[] = "@microsoft.graph.conflictBehavior";
 
 // The answer 202: the service has the piece and waits for more.
@@ -118,6 +119,7 @@ AERROR DriveApi::Store(const Target& target, const char* parent, std::shared_ptr
 AERROR DriveApi::UploadSimpleItem(const Target& target, const UploadSession& session,
                                   _UPLOADCTX& content, const StatusHandlers& stored) {
   const auto send = [&](CURLImpl& curl) {
+    if (target.caller_repeats()) curl.LeaveRepeatingToCaller();
     curl.SetURL(target.url + "content");
     if (target.must_be_new()) curl.AddQuery(session.conflict_option, "fail");
     curl.SetRequest("PUT");
@@ -143,6 +145,7 @@ AERROR DriveApi::OpenSession(const Target& target, const UploadSession& session,
                              std::string& upload_url) {
   std::string file = target.url;
   const auto open = [&](CURLImpl& curl) {
+    if (target.caller_repeats()) curl.LeaveRepeatingToCaller();
     return SendJson(curl, "POST", file + session.action, JsonOf({{"item", session.item}}));
   };
   const auto read = [&](const JsonObject& opened) {
@@ -166,7 +169,7 @@ AERROR DriveApi::OpenSession(const Target& target, const UploadSession& session,
         item_url.substr(0, item_url.rfind('/') + 1) + folder + ":/" + CURLImpl::Escape(name) + ":/";
     return AERROR::SUCCESS;
   };
-  const AERROR named = GetJson("UploadLargeItem", item_url, name_it);
+  const AERROR named = AskAbout(target, name_it, target.caller_repeats());
   if (named != AERROR::SUCCESS) return named;
   for (const int status : {http::kBadRequest, http::kForbidden, http::kNotFound}) {
     refusals.insert_or_assign(status, AERROR::SHARING_VIOLATION);  // the folder isn't shared
@@ -176,24 +179,31 @@ AERROR DriveApi::OpenSession(const Target& target, const UploadSession& session,
 
 AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& session,
                                  PartUpload& parts, const StatusHandler& stored) {
+  // The last piece takes the old version's place, minutes after anybody has looked at it.
+  std::string replaced;
+  if (target.caller_repeats() && !parts.last() &&
+      FetchContentTag(target, replaced, /*caller_repeats=*/true) == AERROR::RETRY)
+    return AERROR::RETRY;
+  const auto check = [&](AERROR result) {
+    if (replaced.empty() || !parts.last()) return result;
+    std::string now;
+    if (FetchContentTag(target, now) != AERROR::SUCCESS || now.empty())
+      return AERROR::TIMEDOUT;  // The next attempt takes the same care.
+    return now == replaced ? result : AERROR::ALREADY_EXISTS;
+  };
+  const auto go_on = [&] {
+    const AERROR result = parts.Accepted();
+    return check(result);
+  };
+
   std::string upload_url;
   const AERROR opened = OpenSession(target, session, upload_url);
   if (opened == AERROR::FAILED) return AERROR::FILE_WRITE_FAILED;
   if (opened != AERROR::SUCCESS) return opened;
 
-  // The last piece takes the old version's place, minutes after anybody has looked at it.
-  const bool may_end_late = !target.must_be_new() && !target.in_any_version && !parts.last();
-  const std::string replaced = may_end_late ? FetchContentTag(target) : "";
-  const auto go_on = [&] {
-    const AERROR result = parts.Accepted();
-    if (replaced.empty() || !parts.last()) return result;
-    const std::string now = FetchContentTag(target);
-    if (now.empty()) return AERROR::TIMEDOUT;  // The next attempt takes the same care.
-    return now == replaced ? result : AERROR::ALREADY_EXISTS;
-  };
-
   // The address carries its own permission, and is refused together with a token.
   const auto send = [&](CURLImpl& curl) {
+    if (parts.last() && target.caller_repeats()) curl.LeaveRepeatingToCaller();
     curl.SetURL(upload_url);
     curl.KeepOutOfLog();
     curl.SetRequest("PUT");
@@ -223,7 +233,18 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
     const bool goes_on = !parts.last() && HasPiece(upload_url, parts);
     return goes_on ? go_on() : AERROR::FILE_WRITE_FAILED;
   });
-  AERROR result = Query("UploadLargeItem", send, {{http::k2xx, on_success}}, std::move(refusals));
+  const auto send_rest = [&] {
+    return Query("UploadLargeItem", send, {{http::k2xx, on_success}}, refusals);
+  };
+  AERROR result = send_rest();
+  // The service has all but the last piece.
+  const auto is_over = [this] { return unmounting(); };
+  for (int pause = 1; result == AERROR::RETRY && !replaced.empty(); pause *= 2) {
+    const bool goes_on =
+        pause <= kLongestPause && WaitBeforeRetry(std::chrono::seconds(pause), is_over);
+    result = goes_on ? check(result) : AERROR::TIMEDOUT;
+    if (result == AERROR::RETRY) result = send_rest();
+  }
   // Whoever sends a new file then looks what has the name.
   if (has_ended && target.must_be_new()) result = AERROR::ALREADY_EXISTS;
   if (result != AERROR::SUCCESS) {
@@ -236,12 +257,24 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
   return result;
 }
 
-// Which only another content changes. Empty while it can't be had.
-std::string DriveApi::FetchContentTag(const Target& target) {
-  std::string tag;
-  const auto read = [&](const JsonObject& item) { tag = item.TextAt("cTag"); };
-  const std::string url = target.url.substr(0, target.url.rfind('/'));
-  return GetJson("UploadLargeItem", url, read) == AERROR::SUCCESS ? tag : "";
+AERROR DriveApi::AskAbout(const Target& target,
+                          const std::function<AERROR(const JsonObject&)>& read,
+                          bool caller_repeats) {
+  const auto ask = [&](CURLImpl& curl) {
+    if (caller_repeats) curl.LeaveRepeatingToCaller();
+    curl.AddHeader("Accept", "application/json");
+    return Get(curl, target.url.substr(0, target.url.rfind('/')));
+  };
+  return Query("UploadLargeItem", ask, OnJson(read));
+}
+
+// Which only another content changes.
+AERROR DriveApi::FetchContentTag(const Target& target, std::string& tag, bool caller_repeats) {
+  const auto read = [&](const JsonObject& item) {
+    tag = item.TextAt("cTag");
+    return AERROR::SUCCESS;
+  };
+  return AskAbout(target, read, caller_repeats);
 }
 
 // Whether the service waits for the next one.

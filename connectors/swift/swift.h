@@ -90,7 +90,8 @@ class Swift : public HttpConnector {
     std::shared_ptr<_FS_HANDLE> handle;
     ICacheIO* source;
     long long size;
-    bool must_be_new;  // What has the name by now is to stay.
+    bool must_be_new;             // What has the name by now is to stay.
+    bool caller_repeats = false;  // see CURLImpl::LeaveRepeatingToCaller
   };
 
   // What a look-up is after: a file and a folder may have one name.

@@ -68,7 +68,8 @@ AERROR Swift::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICa
   if (!path) return AERROR::INVALID_NAME;
   if (!IsObject(*path)) return AERROR::ACCESS_DENIED;  // the root holds no files
 
-  const Content content = {std::move(handle), source, record->size, flag == UPLOAD_FLAG::kNewName};
+  const Content content = {std::move(handle), source, record->size, flag == UPLOAD_FLAG::kNewName,
+                           flag == UPLOAD_FLAG::kFileSystem};
   if (content.must_be_new && !spares_taken_names_.load().value_or(false)) {
     const AERROR look = Ask(__func__, {"HEAD", *path});
     if (look != AERROR::FILE_NOT_FOUND) {
@@ -100,7 +101,8 @@ void Swift::TryTakenName(const std::string& path, const Content& content, _CURLR
 AERROR Swift::UploadSmallObject(const std::string& path, const Content& content, _CURLRTN& answer) {
   _UPLOADCTX body(content.handle, content.source, 0, content.size);
   const auto put = [&](CURLImpl& curl) {
-    PreparePut(curl, {"PUT", path}, content);
+    PreparePut(curl, {.method = "PUT", .path = path, .caller_repeats = content.caller_repeats},
+               content);
     return Send(curl, body);
   };
   return Query<Backoff>(__func__, put, {{http::k2xx, CheckChanged}}, NameIsTaken(), UploadErrors(),

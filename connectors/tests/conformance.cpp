@@ -326,6 +326,16 @@ TEST_P(Conformance, ADeleteThatABusyServiceRefusesIsRepeatedByWhoCanLookFirst) {
   EXPECT_EQ(c.Delete(folder_, file), AERROR::SUCCESS);
 }
 
+TEST_P(Conformance, ASaveThatABusyServiceRefusesIsRepeatedByWhoCanLookFirst) {
+  if (row().compares_versions) GTEST_SKIP() << "the service itself spares what others save";
+  Connection& c = *connection_;
+  Item file = c.Put(folder_, "file", "old");
+  if (!storage_->AnswerChange(429, /*done=*/false)) GTEST_SKIP() << "it is never busy";
+  EXPECT_EQ(c.Upload(folder_, &file, "new"), AERROR::RETRY);
+  EXPECT_EQ(c.Content(c.Child(folder_, "file")), "old");
+  EXPECT_EQ(c.Upload(folder_, &file, "new"), AERROR::SUCCESS);
+}
+
 // Of the next attempt the service says that there is no such file, or that the name is taken.
 TEST_P(Conformance, AMoveThatMayHaveBeenCarriedOutIsNotCalledRefused) {
   if (!row().moves_files) GTEST_SKIP() << "it can't move files";

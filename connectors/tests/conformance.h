@@ -56,6 +56,7 @@ struct ConformanceRow {
   bool moves_files = true;  // Otherwise a rename or move must fail and change nothing.
   bool moves_folders = true;
   bool uploads_in_place = false;   // A broken upload may spoil the old content.
+  bool compares_versions = false;  // An upload names the one that it replaces.
   std::string forbidden_in_names;  // Characters.
 };
 

@@ -1,5 +1,6 @@
 #include "filesystem/uploads/transfer.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "common/log.h"
@@ -13,6 +14,8 @@
 #include "filesystem/uploads/file_upload.h"
 
 namespace {
+
+constexpr int kLeastTries = 3;
 
 // The source of an upload, which notes what the connector takes.
 class NotedSource final : public ICacheIO {
@@ -78,10 +81,15 @@ AERROR Transfer::Send() {
   const std::shared_ptr<IProtocol_V2> protocol = node_.GetProtocol();
   if (!protocol) return SendOnce();
   std::optional<AERROR> last;
+  const auto give_up = [this] { return IsGivenUp() || node_.jobs().IsCancelled(); };
+  Patience patience = ForPromise(give_up);
   // All other failures have their attempts in SendWithRetries.
   const auto send = [&] {
     node_.jobs().SetUploadPauses(false);
     last = SendOnce();
+    // In that time the connector has also made the pause that the service has asked for.
+    const auto took = std::chrono::ceil<std::chrono::seconds>(put_took_);
+    patience.busy = std::max(patience.busy, (kLeastTries + 1) * took);
     node_.jobs().SetUploadPauses(last == AERROR::RETRY);
     return last == AERROR::RETRY ? *last : AERROR::SUCCESS;
   };
@@ -89,8 +97,7 @@ AERROR Transfer::Send() {
     const AERROR result = node_.AskServer();
     return result == AERROR::RETRY ? result : AERROR::SUCCESS;
   };
-  const auto give_up = [this] { return IsGivenUp() || node_.jobs().IsCancelled(); };
-  static_cast<void>(ServerReturn::Instance().Persist(*protocol, send, look, ForPromise(give_up)));
+  static_cast<void>(ServerReturn::Instance().Persist(*protocol, send, look, patience));
   node_.jobs().SetUploadPauses(false);
   return last == AERROR::RETRY ? AERROR::FILE_WRITE_FAILED : *last;
 }
@@ -113,7 +120,9 @@ AERROR Transfer::SendOnce() {
   if (prepared) result = CheckOthersWork(*protocol);  // As late as can be.
   const bool sending = result == AERROR::SUCCESS;
   _FS_FILE_V2 stored = item;
+  const platform::TimePoint sent = platform::Now();
   if (sending) result = Put(*protocol, stored);
+  put_took_ = platform::Now() - sent;
   if (result != AERROR::SUCCESS && !handle->IsOpened()) result = AERROR::UPLOAD_CANCELED;
   if (result != AERROR::SUCCESS && node_.server().ids_are_paths && handle->position > 0 &&
       stored.id.empty()) {

@@ -133,8 +133,8 @@ TEST_F(B2Test, ARefusalCountsByItsReason) {
     int status;
     const char* code;
     AERROR result;
-  } cases[] = {{500, "internal_error", AERROR::SUCCESS},
-               {504, "", AERROR::SUCCESS},
+  } cases[] = {{500, "internal_error", AERROR::RETRY},
+               {504, "", AERROR::RETRY},
                {403, "access_denied", AERROR::ACCESS_DENIED},
                {403, "storage_cap_exceeded", AERROR::FAILED}};
   for (const auto& [status, code, result] : cases) {

@@ -452,4 +452,5 @@ CONNECTOR_CONFORMANCE({.name = "Box",
                        .start = test::Starts<BoxStorage>,
                        .lose_answer = fake::LosesAnswerTo<BoxStorage>(
                            {"POST", "/content"}, fake::Match{"OPTIONS", "/files"}),
+                       .compares_versions = true,
                        .forbidden_in_names = "\\"});

@@ -315,4 +315,6 @@ TEST(MountedGcs, FollowsWorkOnBothSides) {
 
 }  // namespace
 
-CONNECTOR_CONFORMANCE({.name = "CloudStorage", .start = test::Starts<GcsStorage>});
+CONNECTOR_CONFORMANCE({.name = "CloudStorage",
+                       .start = test::Starts<GcsStorage>,
+                       .compares_versions = true});

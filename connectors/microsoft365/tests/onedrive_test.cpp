@@ -283,14 +283,14 @@ TEST_F(OneDriveTest, ALargeFileWhoseLastAnswerIsLostIsNotSentAgain) {
   Item fresh = Named("new"), known = drive().Put(Top(), "known", "old");
   const struct {
     Item& file;
-    AERROR result;
-  } cases[] = {{fresh, AERROR::ALREADY_EXISTS}, {known, AERROR::TIMEDOUT}};
-  for (const auto& [file, result] : cases) {
+    size_t requests;
+  } cases[] = {{fresh, 3}, {known, 2}};
+  for (const auto& [file, requests] : cases) {
     service().ForgetRequests();
     service().Script({.method = "PUT", .path = "/upload/", .skip = 1}, Fault::LostAnswer());
-    EXPECT_EQ(drive().Upload(Top(), &file, content), result);
+    EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::ALREADY_EXISTS);
     EXPECT_EQ(file.id, tree().IdOf(file.name));
-    EXPECT_EQ(service().Count("PUT"), 3u);
+    EXPECT_EQ(service().Count("PUT"), requests);
     EXPECT_TRUE(tree().ContentOf(file.name) == content);
   }
 }
@@ -373,7 +373,20 @@ TEST_F(OneDriveTest, ALargeUploadSparesWhatSomebodySavesMeanwhile) {
   EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::ALREADY_EXISTS);
   EXPECT_EQ(tree().ContentOf("f"), "theirs");
 
+  // Nor does the last piece go out again unseen after a pause.
+  file = drive().Put(Top(), "busy", "old");
+  const fake::Match last_piece = {.method = "PUT", .path = "/upload/", .skip = 2};
+  service().Script(last_piece, Fault::Status(429));
+  service().ForgetRequests();
+  EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::SUCCESS);
+  EXPECT_THAT(Pieces(), testing::SizeIs(4));
+  service().Script(last_piece, {.before = [&](fake::Request&) { tree().Put("busy", "theirs"); },
+                                .instead = fake::Response{429}});
+  EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(tree().ContentOf("busy"), "theirs");
+
   // Another name or folder is no other version.
+  file = drive().Child(Top(), "f");
   service().Script(second_piece, Fault::Before([&] { tree().MovePath("f", "g"); }));
   EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::SUCCESS);
   EXPECT_TRUE(tree().ContentOf("g") == content);
@@ -428,10 +441,10 @@ TEST_F(OneDriveTest, ARefusalCountsByItsReason) {
       {423, "accessDenied", AERROR::SHARING_VIOLATION, AERROR::FILE_WRITE_FAILED},  // it is open
       {409, "nameAlreadyExists", AERROR::ALREADY_EXISTS, AERROR::FILE_WRITE_FAILED},
       {400, "invalidRequest", AERROR::FAILED, AERROR::FAILED},
-      {403, "activityLimitReached", AERROR::SUCCESS, AERROR::SUCCESS},
-      {500, "generalException", AERROR::SUCCESS, AERROR::SUCCESS},
-      {504, "", AERROR::SUCCESS, AERROR::SUCCESS},
-      {509, "activityLimitReached", AERROR::SUCCESS, AERROR::SUCCESS},
+      {403, "activityLimitReached", AERROR::SUCCESS, AERROR::RETRY},
+      {500, "generalException", AERROR::SUCCESS, AERROR::RETRY},
+      {504, "", AERROR::SUCCESS, AERROR::RETRY},
+      {509, "activityLimitReached", AERROR::SUCCESS, AERROR::RETRY},
   };
   for (const auto& [status, code, renamed, uploaded] : cases) {
     SCOPED_TRACE(std::to_string(status) + code);
@@ -469,7 +482,7 @@ TEST_F(OneDriveBusinessTest, AnUploadWhoseAddressWasLostIsNotInTheWayOfTheNext) 
   for (Item file : {drive().Put(Top(), "known", "old"), Named("new")}) {
     SCOPED_TRACE(file.name);
     service().Script({"POST", "createUploadSession"}, Fault::LostAnswer());
-    EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::FILE_WRITE_FAILED);
+    EXPECT_NE(drive().Upload(Top(), &file, content), AERROR::SUCCESS);
     EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::SUCCESS);
     EXPECT_TRUE(tree().ContentOf(file.name) == content);
   }

@@ -83,7 +83,8 @@ TEST_F(PCloudTest, TheRegionChoosesTheHostAndStoredTokensWin) {
 TEST_F(PCloudTest, AnExpiredTokenIsRenewedOnceAndABusyServiceWaitedFor) {
   service().ExpireToken();
   service().Script({.path = "/uploadfile", .times = 2}, Fault::Status(503));
-  drive().Put(root_, "f", "data");
+  Item file = Named("f");
+  ASSERT_EQ(drive().Upload(root_, &file, "data", {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
   EXPECT_EQ(tree().ContentOf("f"), "data");
   EXPECT_EQ(service().Count("PUT", "/uploadfile"), 2u + 1 + 1);
   EXPECT_EQ(drive().host().Stored("access_token"), "token-2");
