@@ -161,7 +161,8 @@ void ServerReturn::EndQuestion(const IProtocol_V2& server, platform::TimePoint s
   Contact& contact = contacts_[&server];
   if (contact.asked == asked) contact.is_asked = false;
   if (answer == AERROR::CANCEL) return;
-  contact.hung_last = MayBeOutage(answer) && now - asked >= Limit(kShortWait);
+  contact.hung_last =
+      MayBeOutage(answer) && answer != AERROR::RETRY && now - asked >= Limit(kShortWait);
   if (!MayBeOutage(answer)) {
     contact.heard = now;
     contact.vain_questions = 0;
@@ -193,7 +194,7 @@ Silence ServerReturn::Listen(const std::shared_ptr<IProtocol_V2>& server,
                               : now - std::max(contact.heard, since) >= Limit(kShortWait);
   const bool asks = is_due && !std::exchange(contact.is_asked, true);
   if (asks) contact.asked = now;
-  const bool is_silent = contact.Hangs() && (is_away || !is_busy);
+  const bool is_silent = contact.hung_last || (contact.Hangs() && !is_busy);
   const platform::TimePoint silent_since =
       std::max(contact.heard, is_away ? contact.silent_since : contact.asked);
   lock.unlock();

@@ -108,6 +108,20 @@ TEST_P(SilentServer, IsNotWaitedForByEachProgram) {
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 20s);
 }
 
+// `mkdir` waits for a minute, or `cp -r` would leave out all that belongs in the folder.
+TEST_P(SilentServer, IsNotOneThatSaysThatItIsBusy) {
+  Mount();
+  Sh("cat docs/*");
+  ShortenPatience();
+  const auto end = std::chrono::steady_clock::now() + 4s;  // Of 6.
+  server->OnCall(Op::kAny, [end](const test::Call&) {
+    if (std::chrono::steady_clock::now() > end) return AERROR::SUCCESS;
+    std::this_thread::sleep_for(150ms);
+    return AERROR::RETRY;
+  });
+  Sh("mkdir docs/new");
+}
+
 // The reason that a command tells. Each command has its own `sed`, as programs write a line in
 // pieces.
 const std::string kWhy = R"(why() { "$@" 2>&1 | sed 's/.*: //' || true; }; )";
