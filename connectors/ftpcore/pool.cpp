@@ -61,7 +61,8 @@ Reply pool::Run(const Request& request) {
   for (bool may_repeat = request.OnlyAsks();;) {
     std::unique_ptr<connection> session;
     Reply reply;
-    const ScopeExit give_back([&] { push_con(std::move(session), reply.SparesSession()); });
+    const ScopeExit give_back(
+        [&] { push_con(std::move(session), reply.SparesSession(), request); });
     reply = get_con(request, session, waits_since);
     if (!session) return reply;
     const bool signed_in = reply.ok();
@@ -76,7 +77,7 @@ Reply pool::Run(const Request& request) {
     const bool too_late = request.only_soon && Clock::now() - waits_since >= kLongWait;
     if (reply.ok())
       reply = too_late ? Reply{.code = Reply::kTooLate} : ExecWithPatience(*session, request);
-    if (request.only_soon && !request.upload) NoteChange(reply.code == Reply::kTooLate);
+    if (request.only_soon && !request.upload) NoteChange(request, reply.code == Reply::kTooLate);
     if (signed_in && session->HasSignedInAnew()) NoteSignIn(*session);
     if (session->refusal() != SignInRefusal::kNone) {
       reply.code = Reply::kNoSession;
@@ -134,10 +135,17 @@ void pool::NoteSignIn(const connection& session) {
   freed_.notify_all();
 }
 
-void pool::NoteChange(bool too_late) {
+void pool::NoteChange(const Request& change, bool too_late) {
   constexpr auto kLookedWithin = 10s;
   const std::lock_guard lock(mutex_);
-  place_kept_until_ = too_late ? Clock::now() + kLookedWithin : Clock::time_point();
+  if (queue_.empty()) owed_.clear();  // Nobody needs it, and some never come back.
+  if (too_late) {
+    owed_.insert(change.commands);
+    place_kept_until_ = Clock::now() + kLookedWithin;
+  } else {
+    owed_.erase(change.commands);
+    if (owed_.empty()) place_kept_until_ = {};
+  }
 }
 
 void pool::NoteHangUp() {
@@ -161,6 +169,7 @@ Reply pool::get_con(const Request& request, std::unique_ptr<connection>& session
   const Reply place = AwaitPlace(lock, request);
   waits_since = std::min(waits_since, Clock::now());
   ++in_use_;
+  if (request.upload) ++uploads_;
   if (!place.ok()) return place;
   session = TakeIdle(request, false, spent);
   if (session) return {.code = CURLE_OK};
@@ -180,16 +189,19 @@ Reply pool::get_con(const Request& request, std::unique_ptr<connection>& session
 
 Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& request) {
   constexpr auto kWorthWaiting = 2s;
+  const auto place = JoinQueue(request);
+  const ScopeExit leave([&] {
+    queue_.erase(place);
+    freed_.notify_all();  // There may be a place for the next, too.
+  });
   for (;;) {
     const auto now = Clock::now();
     const bool must_sign_in = CountSignedInIdle() == 0;
     if (must_sign_in && trust_.IsLost()) return {.sign_in = AERROR::ACCESS_DENIED};
-    const int kept = request.MovesFile() && now < place_kept_until_ ? 1 : 0;
-    // Then one asks for all: too many refusals at once lock an account.
-    const int to_probe = limit_is_known_ ? std::min(admitted_ + 1, max_sessions_) : max_sessions_;
-    const bool is_full = in_use_ + kept >= (now < probe_again_ ? admitted_ : to_probe);
+    const auto next = std::ranges::find_if(
+        queue_, [&](const Request* waiting) { return HasPlaceFor(*waiting, now); });
     const bool is_early = must_sign_in && now < trust_.next_try();
-    if (!is_full && !is_early) {
+    if (next == place && !is_early) {
       if (must_sign_in) trust_.NoteBegin(now);
       return {.code = CURLE_OK};
     }
@@ -200,6 +212,24 @@ Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& reques
       if (moment > now) wake = std::min(wake, moment);
     freed_.wait_until(lock, wake);
   }
+}
+
+// Who has looked again goes before all others: what was seen must still hold.
+pool::Queue::iterator pool::JoinQueue(const Request& request) {
+  const auto is_owed = [&](const Request* one) { return owed_.contains(one->commands); };
+  const auto place = is_owed(&request) ? std::ranges::find_if_not(queue_, is_owed) : queue_.end();
+  return queue_.insert(place, &request);
+}
+
+bool pool::HasPlaceFor(const Request& request, Clock::time_point now) const {
+  const bool heeds_limit = now < probe_again_;
+  const int known = heeds_limit || limit_is_known_ ? admitted_ : max_sessions_;
+  // Uploads may take minutes, and programs wait for all else.
+  if (request.upload && uploads_ > 0 && uploads_ >= known - 1) return false;
+  const int kept = request.MovesFile() && now < place_kept_until_ ? 1 : 0;
+  // Then one asks for all: too many refusals at once lock an account.
+  const int to_probe = limit_is_known_ ? std::min(admitted_ + 1, max_sessions_) : max_sessions_;
+  return in_use_ + kept < (heeds_limit ? admitted_ : to_probe);
 }
 
 std::shared_ptr<pool::Newcomer> pool::SignInAnother(Sessions spent) {
@@ -257,7 +287,7 @@ std::unique_ptr<connection> pool::TakeIdle(const Request& request, bool only_sig
   return nullptr;
 }
 
-void pool::push_con(std::unique_ptr<connection> session, bool keep) {
+void pool::push_con(std::unique_ptr<connection> session, bool keep, const Request& request) {
   // Closed before its place is free, or the server would see one session too many.
   std::deque<std::unique_ptr<connection>> as_dead;  // Each would have to find it out by itself.
   if (session && session->HasLostLine()) {
@@ -269,6 +299,7 @@ void pool::push_con(std::unique_ptr<connection> session, bool keep) {
   const std::lock_guard lock(mutex_);
   if (session) idle_.push_back(std::move(session));
   --in_use_;
+  if (request.upload) --uploads_;
   freed_.notify_all();
 }
 

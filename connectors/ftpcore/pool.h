@@ -5,9 +5,12 @@
 #include <condition_variable>
 #include <deque>
 #include <future>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "connectors/common/password_trust.h"
@@ -18,8 +21,8 @@ namespace _FTP {
 // The sessions of one connector with its server: made when needed, up to the limit in the
 // settings, and kept for the next request. A request goes out on whichever is ready first, a new
 // one or one that another request gives back: signing in takes a distant server longer than most
-// requests. Every call may come from any thread; nothing that waits for the server happens under
-// the lock. Whoever is inside a call keeps the pool alive.
+// requests. Who has to wait goes in turn. Every call may come from any thread; nothing that waits
+// for the server happens under the lock. Whoever is inside a call keeps the pool alive.
 class pool {
  public:
   explicit pool(Settings settings);
@@ -47,6 +50,7 @@ class pool {
  private:
   using Clock = std::chrono::steady_clock;
 
+  using Queue = std::list<const Request*>;
   using Sessions = std::vector<std::unique_ptr<connection>>;
 
   // A session that signs in on a thread of its own, with a place of its own if nobody awaits it.
@@ -66,17 +70,19 @@ class pool {
   std::shared_ptr<Newcomer> SignInAnother(Sessions spent);  // with the lock
   void SignIn(Newcomer& newcomer, const Settings& settings);
   void Deliver(Newcomer& newcomer, const Reply& result);
-  void push_con(std::unique_ptr<connection> session, bool keep);
+  void push_con(std::unique_ptr<connection> session, bool keep, const Request& request = {});
   void init_con(connection& session, const Settings& settings);
-  // With the lock, as the next: until there is a place, or no sign-in is due for long.
+  // With the lock, as the next three: until it is this one's turn, or no sign-in is due for long.
   Reply AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& request);
+  Queue::iterator JoinQueue(const Request& request);
+  bool HasPlaceFor(const Request& request, Clock::time_point now) const;
   int CountSignedInIdle() const;
   // For the holder of a place whose sign-in was refused: whether another try is worth it.
   bool ExpectRoom(SignInRefusal refusal, const std::string& words, bool had_place);
   void NoteSignIn(const connection& session);
   void NoteHangUp();
   // Of a delete or rename. Who has looked again, as it came too late, must not come too late again.
-  void NoteChange(bool too_late);
+  void NoteChange(const Request& change, bool too_late);
 
   const int max_sessions_;
   const std::shared_ptr<ServerLine> line_ = std::make_shared<ServerLine>();
@@ -90,11 +96,16 @@ class pool {
   std::condition_variable freed_;
   Settings settings_;
   std::deque<std::unique_ptr<connection>> idle_;  // longest idle first
+  Queue queue_;                                   // those that wait for a place
   int in_use_ = 0;
+  int uploads_ = 0;   // of those in use
   int admitted_ = 0;  // how many sessions the server took; heeded until `probe_again_`
   Clock::time_point probe_again_;
-  bool limit_is_known_ = false;         // One session more has been refused, and none taken since.
-  Clock::time_point place_kept_until_;  // files that go up or down leave one place free
+  bool limit_is_known_ = false;  // One session more has been refused, and none taken since.
+  // The commands of changes that came too late. They are the next after another look, and until
+  // then files that go up or down leave one place free.
+  std::set<std::vector<std::string>> owed_;
+  Clock::time_point place_kept_until_;
   PasswordTrust trust_;
   std::string refusal_words_;
   // Until then the server may count a session that we closed.

@@ -184,6 +184,63 @@ TEST_P(Pool, ADeleteThatHasWaitedForOthersIsNotSentUntilSomebodyHasLooked) {
   EXPECT_LT(std::chrono::steady_clock::now() - began, 7s) << "nobody had to look any more";
 }
 
+// Or a drive that many programs use would never delete anything.
+TEST_P(Pool, ADeleteThatHasBeenLookedAtGoesBeforeAllThatWait) {
+  test::WriteFile(server_.folder() / "file", "data");
+  const Request remove{.commands = {sftp_ ? "rm /file" : "DELE file"}, .only_soon = true};
+  std::atomic<bool> is_done = false;
+  const auto list_slowly = [&] {
+    while (!is_done) {
+      bool has_begun = false;
+      const auto receive = [&](std::string_view) {
+        if (!std::exchange(has_begun, true)) std::this_thread::sleep_for(1s);
+        return true;
+      };
+      EXPECT_TRUE(pool_.Run({.receive = receive}).ok());
+    }
+  };
+  std::vector<std::jthread> others;
+  for (int i = 0; i < 5; ++i) others.emplace_back(list_slowly);
+  std::this_thread::sleep_for(500ms);
+  EXPECT_EQ(pool_.Run(remove).code, Reply::kTooLate);
+  EXPECT_TRUE(pool_.Run(listing_).ok());
+  EXPECT_TRUE(pool_.Run(remove).ok());
+  is_done = true;
+}
+
+TEST_P(Pool, UploadsLeaveASessionToAllElse) {
+  struct Source : ICacheIO {
+    explicit Source(std::function<void()> meet) : meet(std::move(meet)) {}
+    AERROR Read(_READDATA* request) override {
+      meet();
+      request->buffer[0] = 'x';
+      request->done = 1;
+      return AERROR::SUCCESS;
+    }
+    AERROR Write(_WRITEDATA*) override { return AERROR::NOT_SUPPORTED; }
+    std::function<void()> meet;
+  };
+  pool pool({.type = GetParam(),
+             .url = server_.Url(sftp_ ? "sftp" : "ftp"),
+             .user = test::kServerUser,
+             .password = test::kServerPassword,
+             .max_sessions = 2});
+  std::atomic<int> running = 0;
+  Source source([&] {
+    EXPECT_EQ(++running, 1);
+    EXPECT_TRUE(pool.Run(listing_).ok());
+    std::this_thread::sleep_for(500ms);
+    --running;
+  });
+  std::vector<std::jthread> uploads;
+  for (const char* path : {"/one", "/two"}) {
+    uploads.emplace_back([&, path] {
+      _UPLOADCTX body(nullptr, &source, 0, 1);
+      EXPECT_TRUE(pool.Run({.path = path, .upload = &body}).ok());
+    });
+  }
+}
+
 TEST_P(Pool, NothingIsDeletedOrReplacedAfterALongSignIn) {
   test::WriteFile(server_.folder() / "file", "data");
   _UPLOADCTX body(nullptr, nullptr, 0, 0);
