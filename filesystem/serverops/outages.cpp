@@ -11,12 +11,18 @@
 
 namespace {
 
-constexpr std::chrono::seconds kShortestSleep{1};
+constexpr std::chrono::seconds kShortestSleep{1}, kShortestSilence{1};
 
 struct Outage {
   bool is_over = true;
   platform::TimePoint end{};
   platform::TimePoint silent_at = platform::TimePoint::min();
+  // Of a silence after which all that was out has been answered.
+  platform::TimePoint silence_end = platform::TimePoint::min();
+  platform::TimePoint quiet_since{};  // Only while calls are out.
+  int calls = 0;
+
+  bool IsQuiet() const { return calls > 0 && platform::Now() - quiet_since >= kShortestSilence; }
 };
 
 std::mutex g_lock;                                // A leaf.
@@ -45,11 +51,27 @@ bool IsNoWord(AERROR result) {
   return MayBeOutage(result) || is_for_user || result == AERROR::SERVER_CONNECT_FAILED;
 }
 
+CallOut::CallOut(const IProtocol_V2& server) : server_(server) {
+  std::lock_guard lock(g_lock);
+  Outage& outage = g_outages[&server_];
+  if (outage.calls++ == 0) outage.quiet_since = platform::Now();
+}
+
+CallOut::~CallOut() {
+  std::lock_guard lock(g_lock);
+  const auto outage = g_outages.find(&server_);
+  if (outage != g_outages.end() && outage->second.calls > 0) --outage->second.calls;
+}
+
 void NoteOutcome(const IProtocol_V2& server, AERROR result) {
   const bool has_answered = result == AERROR::SUCCESS || IsNotFound(result);
   if (has_answered) ServerReturn::Instance().NoteAnswer(server);
   std::lock_guard lock(g_lock);
   Outage& outage = g_outages[&server];
+  if (!IsNoWord(result)) {
+    if (outage.IsQuiet()) outage.silence_end = platform::Now();
+    outage.quiet_since = platform::Now();
+  }
   if (MayBeOutage(result)) {
     outage.is_over = false;
   } else if (has_answered && !std::exchange(outage.is_over, true)) {
@@ -77,6 +99,14 @@ bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since) {
   std::lock_guard lock(g_lock);
   const auto outage = g_outages.find(&server);
   return outage != g_outages.end() && (!outage->second.is_over || outage->second.end >= since.time);
+}
+
+bool MayBeOvertaken(const IProtocol_V2& server, const Moment& since) {
+  if (MayHaveMissedOthersWork(server, since)) return true;
+  std::lock_guard lock(g_lock);
+  const auto outage = g_outages.find(&server);
+  return outage != g_outages.end() &&
+         (outage->second.IsQuiet() || outage->second.silence_end >= since.time);
 }
 
 void ForgetOutages(const IProtocol_V2& server) {

@@ -126,7 +126,7 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
     if (answer == GuardAnswer::kAwaitServer) return Ran::kWithoutAnswer;
     if (answer == GuardAnswer::kKeep) return self.End({.result = AERROR::CANCEL});
     const bool in_doubt =
-        answer == GuardAnswer::kDeleteIfKnown || MayHaveMissedOthersWork(*protocol, self.asked);
+        answer == GuardAnswer::kDeleteIfKnown || MayBeOvertaken(*protocol, self.asked);
     return self.End(RunServerDelete(protocol, self.item, self.patience, in_doubt));
   };
   Enqueue(entry, scope, path, name_path);
@@ -222,7 +222,7 @@ void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std:
   entry->run = [protocol = std::move(protocol), checks = std::move(checks), &self = *entry] {
     const auto overtaken = [&] { return self.move_went_first.load(); };
     return self.End(RunLeftoverDelete(protocol, self.item, checks, overtaken, self.patience,
-                                      MayHaveMissedOthersWork(*protocol, self.asked)));
+                                      MayBeOvertaken(*protocol, self.asked)));
   };
   Enqueue(entry, scope, item.id, name_path, upload);
 }

@@ -51,6 +51,7 @@ DeleteOutcome RunDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_F
     const auto start = Clock::now();
     _FS_FILE_V2 record = item;
     record.attr |= kAttrNoLongPause;
+    const CallOut out(*server);
     outcome.result = CallProtocol(*server, &outcome.message,
                                   [&](char** msg) { return server->Delete(&record, msg); });
     TS_LOG(DEBUG, kLogFileSystem,
@@ -171,6 +172,7 @@ AERROR CheckFurtherMove(IProtocol_V2& protocol, const ServerMove& move,
 }
 
 AERROR ListFolder(IProtocol_V2& protocol, const std::string& id, FileList* list) {
+  const CallOut out(protocol);
   const AERROR result = CallProtocol(
       protocol, nullptr, [&](char** msg) { return protocol.GetFileList(id.c_str(), list, msg); });
   NoteLook(protocol, result);
@@ -190,6 +192,7 @@ AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_
 AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
                    std::string* message) {
   known->attr |= kAttrNoLongPause;
+  const CallOut out(protocol);
   const AERROR result = CallProtocol(
       protocol, message, [&](char** msg) { return protocol.GetFileInfo(id.c_str(), known, msg); });
   known->attr &= ~kAttrNoLongPause;
@@ -332,6 +335,7 @@ MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const Ser
     }
     ++attempts;
     const auto start = Clock::now();
+    const CallOut out(protocol);
     outcome = {.item = move.item};
     if (may_be_done || move.in_doubt)
       outcome.result = CheckFurtherMove(protocol, move, target_path, &outcome.message);

@@ -15,6 +15,7 @@
 
 namespace {
 
+using namespace std::chrono_literals;
 using test::Op;
 using test::Tree;
 
@@ -239,6 +240,29 @@ TEST_F(Chain, ADeleteIsRepeatedOnlyWhileThatCanHelp) {
   ASSERT_TRUE(chain.WaitIdle(kLong));
   EXPECT_EQ(server->Content(), (Tree{{"refused", ""}}));
   EXPECT_EQ(server->Count(Op::kDelete), 4);
+}
+
+// All is answered in the end, but a colleague may have saved the file meanwhile. A look for each
+// delete on a server that is merely slow would double the time.
+TEST_F(Chain, ADeleteLooksFirstIfTheServerWasSilentWhileItWaited) {
+  for (const auto silence : {300ms, 3000ms}) {
+    SCOPED_TRACE(silence.count());
+    const bool is_long = silence > 1s;
+    server->Put("doc", "old");
+    _FS_FILE_V2 doc;
+    ASSERT_EQ(LookUpItem(*server, Id("doc"), {}, &doc), AERROR::SUCCESS);
+    server->ForgetCalls();
+    const auto gate = server->Hold(Op::kDelete);
+    for (const char* name : {"1", "2", "3", "4"}) Delete(name);
+    ASSERT_TRUE(gate->WaitForArrival(4));
+    chain.QueueDelete(kScope, doc.id, server, doc, {});
+    platform::AdvanceClockForTest(silence);
+    if (is_long) server->Put("doc", "a colleague's");
+    gate->Open();
+    ASSERT_TRUE(chain.WaitIdle(kLong));
+    EXPECT_EQ(server->Content(), is_long ? (Tree{{"doc", "a colleague's"}}) : Tree{});
+    EXPECT_EQ(server->Count(Op::kInfo, "doc"), is_long ? 1 : 0);
+  }
 }
 
 TEST_F(Chain, ALeftoverIsSparedOnceItsNameIsTaken) {
