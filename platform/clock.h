@@ -10,6 +10,17 @@ using TimePoint = std::chrono::steady_clock::time_point;
 
 TimePoint Now();
 
+// Stands still while the machine sleeps: patience goes by it. Tests move it as well.
+struct AwakeClock {
+  using duration = std::chrono::nanoseconds;
+  using rep = duration::rep;
+  using period = duration::period;
+  using time_point = std::chrono::time_point<AwakeClock>;
+  static constexpr bool is_steady = true;
+
+  static time_point now();
+};
+
 // How long the machine has slept since it was started.
 std::chrono::nanoseconds TotalSleep();
 

@@ -82,7 +82,7 @@ class Operations {
 
   // Whether what the operations ask for is silent, and a change that has waited since then has
   // waited long enough.
-  virtual bool IsSilent(TimePoint) { return false; }
+  virtual bool IsSilent(AwakeClock::time_point) { return false; }
 
  protected:
   ~Operations() = default;

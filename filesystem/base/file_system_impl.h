@@ -76,7 +76,7 @@ struct IFileSystemImpl : IFileSystemInternal {
   virtual int Sync(Handle handle, const std::string& process) = 0;
 
   // Whether a program that has waited since then is to wait no longer, as the server is silent.
-  virtual bool IsSilent(platform::TimePoint since) = 0;
+  virtual bool IsSilent(platform::AwakeClock::time_point since) = 0;
 
   // The volume has gone and no request runs: closes the handles whose release never came.
   virtual void ReleaseLeftHandles() = 0;

@@ -85,7 +85,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   int ChangeOwner(const char* path, unsigned int user, unsigned int group,
                   const std::string& process) override;
   int StatFs(const char* path, struct statvfs* out, const std::string& process) override;
-  bool IsSilent(platform::TimePoint since) override;
+  bool IsSilent(platform::AwakeClock::time_point since) override;
   int MakeNode(const char* path, unsigned short mode, int device,
                const std::string& process) override;
   int MakeDir(const char* path, unsigned short mode, const std::string& process) override;
@@ -205,7 +205,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // its record (closed_folder.h). The server is asked again, as he may have got more rights since.
   static bool RefusesToTake(File& node, unsigned attribute);
   // For a FolderRequest that has begun then.
-  std::function<Silence()> WatchForSilence(platform::TimePoint since = platform::Now()) const;
+  std::function<Silence()> WatchForSilence(
+      platform::AwakeClock::time_point since = platform::AwakeClock::now()) const;
   AERROR CheckRenameLocks(const std::string& source, const std::string& target,
                           const std::string& process);
   // What a program sees under the path, without asking the server anew.

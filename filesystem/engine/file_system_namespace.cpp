@@ -24,11 +24,11 @@ constexpr unsigned long kFileCount = 1 << 20;
 
 }  // namespace
 
-bool FileSystem::IsSilent(platform::TimePoint since) {
+bool FileSystem::IsSilent(platform::AwakeClock::time_point since) {
   return WatchForSilence(since)() == Silence::kTooLong;
 }
 
-std::function<Silence()> FileSystem::WatchForSilence(platform::TimePoint since) const {
+std::function<Silence()> FileSystem::WatchForSilence(platform::AwakeClock::time_point since) const {
   return [protocols = GetProtocols(), since] {
     Silence least = protocols->empty() ? Silence::kNone : Silence::kTooLong;
     for (const _FS_PROTOCOL& one : *protocols) {

@@ -45,7 +45,7 @@ class ExportServiceFUSE final : public IExportService, private platform::tsfuse:
   int ReadDir(const std::string& path, std::vector<platform::tsfuse::DirEntry>* out) override;
   int ReleaseDir(const std::string& path) override;
   int StatFs(struct statvfs* out) override;
-  bool IsSilent(platform::TimePoint since) override;
+  bool IsSilent(platform::AwakeClock::time_point since) override;
 
   int Describe(OpenedFile* file);
 

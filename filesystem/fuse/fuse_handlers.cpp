@@ -190,6 +190,6 @@ int ExportServiceFUSE::StatFs(struct statvfs* out) {
                [&](Process process) { return file_system_->StatFs("/", out, process); });
 }
 
-bool ExportServiceFUSE::IsSilent(platform::TimePoint since) {
+bool ExportServiceFUSE::IsSilent(platform::AwakeClock::time_point since) {
   return file_system_->IsSilent(since);
 }

@@ -311,7 +311,7 @@ void PathOpChain::Complete(const Entry& entry) {
     --running_;
     --pending_;
     if (entry->kind == Kind::kMove) --pending_moves_;
-    moved_on_ = platform::Now();
+    moved_on_ = platform::AwakeClock::now();
   }
   RemoveLocked(entry);
   completed_.notify_all();
@@ -350,7 +350,7 @@ bool PathOpChain::IsFirstLocked(const PendingPathOp& entry) const {
 
 std::vector<PathOpChain::Entry> PathOpChain::TakeRunnableLocked() {
   std::vector<Entry> taken;
-  if (running_ == 0) moved_on_ = platform::Now();
+  if (running_ == 0) moved_on_ = platform::AwakeClock::now();
   for (; running_ < kMaxRunning && !runnable_.empty(); ++running_) {
     taken.push_back(std::move(runnable_.front()));
     runnable_.pop_front();
@@ -390,12 +390,13 @@ bool PathOpChain::WaitUnlessSilent(std::unique_lock<std::mutex>& lock, unsigned 
                                    const std::function<Entry()>& awaited,
                                    const std::function<bool()>& give_up) {
   const platform::TimePoint begun = platform::Now();
+  const auto patient_since = platform::AwakeClock::now();
   bool gives_up = false;
   for (unsigned long long left = max_ms; left > 0 && !gives_up;
        left -= std::min(left, kGiveUpCheckMs)) {
     if (Wait(lock, std::min(left, kGiveUpCheckMs), done)) return true;
     const Entry silent = awaiting_server_ > 0 ? awaited() : nullptr;
-    const auto stands_still = platform::Now() - std::max(begun, moved_on_);
+    const auto stands_still = platform::AwakeClock::now() - std::max(patient_since, moved_on_);
     const bool is_vain = running_ > 0 && stands_still >= ServerReturn::Limit(Patience().busy);
     lock.unlock();
     if (is_vain) FolderRequest::GiveUp();

@@ -135,6 +135,6 @@ class PathOpChain {
   int running_ = 0;
   int pending_ = 0;
   int pending_moves_ = 0;
-  platform::TimePoint moved_on_;  // When one of them last ended, or the first began.
-  int awaiting_server_ = 0;       // Of the pending ones.
+  platform::AwakeClock::time_point moved_on_;  // When one of them last ended, or the first began.
+  int awaiting_server_ = 0;                    // Of the pending ones.
 };

@@ -18,6 +18,7 @@ namespace {
 
 using std::chrono::milliseconds;
 using std::chrono::nanoseconds;
+using Clock = platform::AwakeClock;
 
 constexpr milliseconds kClockCheck{500};
 
@@ -43,11 +44,11 @@ bool IsOver(const Patience& patience) {
 
 // False when it is over meanwhile.
 bool Pause(nanoseconds time, const Patience& patience) {
-  const platform::TimePoint end = platform::Now() + time;
+  const Clock::time_point end = Clock::now() + time;
   do {
     if (IsOver(patience)) return false;
     std::this_thread::sleep_for(kPauseCheck);
-  } while (platform::Now() < end);
+  } while (Clock::now() < end);
   return true;
 }
 
@@ -83,22 +84,22 @@ void ServerReturn::SetSecondForTest(milliseconds time) { g_second = time; }
 AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AERROR()>& call,
                              const std::function<AERROR()>& look, const Patience& patience,
                              bool* is_unanswered) {
-  const platform::TimePoint begun = platform::Now();
+  const Clock::time_point begun = Clock::now();
   int failures = 0;
   for (int tries = 1;; ++tries) {
-    const platform::TimePoint sent = platform::Now();
+    const Clock::time_point sent = Clock::now();
     const AERROR result = call();
     if (is_unanswered) *is_unanswered = !MayBeOutage(result) && IsNoWord(result);
     if (!MayBeOutage(result)) return result;
 
-    const nanoseconds took = platform::Now() - sent;
+    const nanoseconds took = Clock::now() - sent;
     const bool is_busy = result == AERROR::RETRY;
     const nanoseconds limit = Limit(is_busy ? patience.busy : patience.away);
     if (!is_busy) ++failures;
     // Before the look, and not after it: the call must meet what the look has found.
     const nanoseconds pause =
         failures < kMostFailures
-            ? std::min(PauseAfter(tries, kLongestBusyPause), begun + limit - platform::Now())
+            ? std::min(PauseAfter(tries, kLongestBusyPause), begun + limit - Clock::now())
             : nanoseconds(0);
     const bool goes_on = pause <= nanoseconds(0) || Pause(pause, patience);
     if (const AERROR answer =
@@ -110,7 +111,7 @@ AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AER
     // What takes long the connector has repeated itself. But one that has got nothing at all may
     // have waited on a line that the server has forgotten.
     const bool is_forgotten = result == AERROR::TIMEDOUT && failures == 1;
-    const bool is_in_time = begun + limit - platform::Now() > took;
+    const bool is_in_time = begun + limit - Clock::now() > took;
     if (failures == kMostFailures || !(is_in_time || is_forgotten))
       return is_busy ? AERROR::TIMEDOUT : result;
   }
@@ -118,22 +119,22 @@ AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AER
 
 AERROR ServerReturn::Ask(const IProtocol_V2& server, const std::function<AERROR()>& look,
                          const Patience& patience) {
-  return AwaitAnswer(server, look, platform::Now(), Limit(patience.away), patience);
+  return AwaitAnswer(server, look, Clock::now(), Limit(patience.away), patience);
 }
 
 // While the server is away only one of those who wait asks it, in short pauses; once it has
 // answered, each looks for itself.
 AERROR ServerReturn::AwaitAnswer(const IProtocol_V2& server, const std::function<AERROR()>& look,
-                                 platform::TimePoint since, nanoseconds limit,
+                                 Clock::time_point since, nanoseconds limit,
                                  const Patience& patience) {
-  const platform::TimePoint least = platform::Now() + Limit(patience.late);
+  const Clock::time_point least = Clock::now() + Limit(patience.late);
   for (;;) {
     std::unique_lock lock(mutex_);
     Contact& contact = contacts_[&server];
     const bool is_away = contact.vain_questions > 0;
     if (is_away) since = std::min(since, contact.silent_since);
-    const platform::TimePoint end = std::max(since + limit, least);
-    const platform::TimePoint now = platform::Now();
+    const Clock::time_point end = std::max(since + limit, least);
+    const Clock::time_point now = Clock::now();
     if (now >= end) return AERROR::TIMEDOUT;
     if (is_away && (contact.is_asked || now < contact.next_question)) {
       lock.unlock();
@@ -154,9 +155,9 @@ AERROR ServerReturn::AwaitAnswer(const IProtocol_V2& server, const std::function
   }
 }
 
-void ServerReturn::EndQuestion(const IProtocol_V2& server, platform::TimePoint since,
-                               platform::TimePoint asked, AERROR answer) {
-  const platform::TimePoint now = platform::Now();
+void ServerReturn::EndQuestion(const IProtocol_V2& server, Clock::time_point since,
+                               Clock::time_point asked, AERROR answer) {
+  const Clock::time_point now = Clock::now();
   std::lock_guard lock(mutex_);
   Contact& contact = contacts_[&server];
   if (contact.asked == asked) contact.is_asked = false;
@@ -173,7 +174,7 @@ void ServerReturn::EndQuestion(const IProtocol_V2& server, platform::TimePoint s
 }
 
 bool ServerReturn::Contact::Hangs() const {
-  return hung_last || (is_asked && platform::Now() - std::max(heard, asked) >= Limit(kShortWait));
+  return hung_last || (is_asked && Clock::now() - std::max(heard, asked) >= Limit(kShortWait));
 }
 
 bool ServerReturn::IsSilent(const IProtocol_V2& server) {
@@ -183,9 +184,8 @@ bool ServerReturn::IsSilent(const IProtocol_V2& server) {
 }
 
 Silence ServerReturn::Listen(const std::shared_ptr<IProtocol_V2>& server,
-                             const std::function<_FS_FILE_V2()>& choose,
-                             platform::TimePoint since) {
-  const platform::TimePoint now = platform::Now();
+                             const std::function<_FS_FILE_V2()>& choose, Clock::time_point since) {
+  const Clock::time_point now = Clock::now();
   const bool is_busy = server->GetFeature() & kFeatureLineMoves;
   std::unique_lock lock(mutex_);
   Contact& contact = contacts_[server.get()];
@@ -195,7 +195,7 @@ Silence ServerReturn::Listen(const std::shared_ptr<IProtocol_V2>& server,
   const bool asks = is_due && !std::exchange(contact.is_asked, true);
   if (asks) contact.asked = now;
   const bool is_silent = contact.hung_last || (contact.Hangs() && !is_busy);
-  const platform::TimePoint silent_since =
+  const Clock::time_point silent_since =
       std::max(contact.heard, is_away ? contact.silent_since : contact.asked);
   lock.unlock();
   if (asks) {
@@ -219,7 +219,7 @@ void ServerReturn::Await(const IProtocol_V2& server, Waiter waiter) {
 void ServerReturn::NoteAnswer(const IProtocol_V2& server) {
   std::unique_lock lock(mutex_);
   Contact& contact = contacts_[&server];
-  contact.heard = platform::Now();
+  contact.heard = Clock::now();
   contact.hung_last = false;
   const bool was_away = std::exchange(contact.vain_questions, 0) > 0;
   lock.unlock();
@@ -229,8 +229,8 @@ void ServerReturn::NoteAnswer(const IProtocol_V2& server) {
 void ServerReturn::AskNow(const IProtocol_V2& server) { Hurry(server, std::chrono::seconds(0)); }
 
 void ServerReturn::AskAtLast(const IProtocol_V2& server, milliseconds limit) {
-  const platform::TimePoint end = platform::Now() + Limit(kLongestDoubt);
-  while (AskOnce(server, limit) == AERROR::AUTH_RETRY && platform::Now() < end)
+  const Clock::time_point end = Clock::now() + Limit(kLongestDoubt);
+  while (AskOnce(server, limit) == AERROR::AUTH_RETRY && Clock::now() < end)
     std::this_thread::sleep_for(Limit(kPauseInDoubt));
 }
 

@@ -21,7 +21,8 @@ struct IProtocol_V2;
 struct _FS_FILE_V2;
 
 // How long a program waits for a server that is away, from the first question without an answer,
-// or that is busy. Who comes later than that gives it `late` all the same.
+// or that is busy. Who comes later than that gives it `late` all the same. A time in which the
+// machine sleeps doesn't count.
 struct Patience {
   std::chrono::seconds away{20};
   std::chrono::seconds busy{20};
@@ -73,7 +74,8 @@ class ServerReturn {
   // refuses all calls is not silent. When nothing has been heard for a second this has the item
   // looked at that `choose` gives: it may be only one file that makes the server hang.
   Silence Listen(const std::shared_ptr<IProtocol_V2>& server,
-                 const std::function<_FS_FILE_V2()>& choose, platform::TimePoint since);
+                 const std::function<_FS_FILE_V2()>& choose,
+                 platform::AwakeClock::time_point since);
   // Whether a question has had no answer for a second: programs are being shown what is known here.
   bool IsSilent(const IProtocol_V2& server);
   // How long that part of a Patience lasts.
@@ -93,6 +95,7 @@ class ServerReturn {
   void Forget(const IProtocol_V2& server);
 
  private:
+  using Clock = platform::AwakeClock;
   class Question;
   struct Line {
     std::list<Waiter> waiters;
@@ -106,17 +109,17 @@ class ServerReturn {
   struct Contact {
     bool Hangs() const;
 
-    platform::TimePoint heard, asked, next_question;
-    platform::TimePoint silent_since;  // When the first question without an answer was asked.
-    int vain_questions = 0;            // Since then.
-    bool is_asked = false;             // One is on its way, since `asked`.
-    bool hung_last = false;            // The last one got no answer for a second, and no refusal.
+    Clock::time_point heard, asked, next_question;
+    Clock::time_point silent_since;  // When the first question without an answer was asked.
+    int vain_questions = 0;          // Since then.
+    bool is_asked = false;           // One is on its way, since `asked`.
+    bool hung_last = false;          // The last one got no answer for a second, and no refusal.
   };
 
   AERROR AwaitAnswer(const IProtocol_V2& server, const std::function<AERROR()>& look,
-                     platform::TimePoint since, std::chrono::nanoseconds limit,
+                     Clock::time_point since, std::chrono::nanoseconds limit,
                      const Patience& patience);
-  void EndQuestion(const IProtocol_V2& server, platform::TimePoint since, platform::TimePoint asked,
+  void EndQuestion(const IProtocol_V2& server, Clock::time_point since, Clock::time_point asked,
                    AERROR answer);
   void Hurry(const IProtocol_V2& server, std::chrono::seconds pause);
   void Watch();

@@ -17,8 +17,13 @@ TimePoint Now() {
                    std::chrono::nanoseconds(g_advance_ns.load(std::memory_order_relaxed)));
 }
 
+AwakeClock::time_point AwakeClock::now() {
+  return time_point(std::chrono::steady_clock::now().time_since_epoch() +
+                    std::chrono::nanoseconds(g_awake_ns.load(std::memory_order_relaxed)));
+}
+
 std::chrono::nanoseconds TotalSleep() {
-  return Now() - std::chrono::steady_clock::now() - std::chrono::nanoseconds(g_awake_ns);
+  return Now().time_since_epoch() - AwakeClock::now().time_since_epoch();
 }
 
 void AdvanceClockForTest(std::chrono::nanoseconds time) {

@@ -85,6 +85,19 @@ TEST_F(Persistence, GivesALongerOne3SecondsForEachWhoComesLater) {
   EXPECT_EQ(Ask(), AERROR::SUCCESS);
 }
 
+// The network is back only some time after the machine.
+TEST_F(Persistence, OutlastsASleepOfTheMachine) {
+  bool has_slept = false;
+  const auto ask = [&] {
+    if (!std::exchange(has_slept, true)) {
+      platform::SleepForTest(1h);
+      back = platform::Now() + 10s;
+    }
+    return platform::Now() < back ? AERROR::TIMEDOUT : AERROR::SUCCESS;
+  };
+  EXPECT_EQ(waits.Persist(server, ask, ask), AERROR::SUCCESS);
+}
+
 TEST_F(Persistence, AsksOneQuestionForAllWhoWait) {
   constexpr int kPrograms = 20;
   back = platform::Now() + 15s;
@@ -112,9 +125,10 @@ TEST_F(Persistence, CallsAServerSilentThatHangsAndNotOneThatRefusesAll) {
   root.attr = kAttrFolder;
   // Whether it has said so by then, asked as often as a program that waits does.
   const auto hears = [&](Silence silence, nanoseconds time) {
-    for (begun = platform::Now(); platform::Now() < begun + time; std::this_thread::sleep_for(1ms))
+    const auto since = platform::AwakeClock::now();
+    for (; platform::AwakeClock::now() < since + time; std::this_thread::sleep_for(1ms))
       if (waits.Listen(
-              asked, [root] { return root; }, begun) == silence)
+              asked, [root] { return root; }, since) == silence)
         return true;
     return false;
   };

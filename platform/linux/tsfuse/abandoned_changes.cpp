@@ -20,7 +20,7 @@ struct AbandonedChanges::Change {
   const uint64_t request;
   const pid_t program;
   const Folders& folders;
-  const TimePoint begun = Now();
+  const AwakeClock::time_point begun = AwakeClock::now();
   bool is_vain = false;
   bool ended = false;
   bool abandoned = false;
@@ -79,7 +79,7 @@ bool AbandonedChanges::AnyIn(const Folders& folders) const {
 }
 
 int AbandonedChanges::WaitForTurn(Request& request, const Folders& folders) {
-  const TimePoint begun = Now();
+  const AwakeClock::time_point begun = AwakeClock::now();
   std::unique_lock lock(mutex_);
   while (!ended_.wait_for(lock, kPatience, [&] { return !AnyIn(folders); })) {
     lock.unlock();
