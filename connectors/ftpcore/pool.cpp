@@ -17,6 +17,7 @@ constexpr int kFallbackSessions = 3;
 constexpr std::chrono::seconds kServerLimitKept = 30s;
 constexpr std::chrono::seconds kFirstUnclearLimitKept = 1min, kUnclearLimitKept = 10min;
 constexpr auto kHangUpNoticedWithin = 3s;
+constexpr auto kLongWait = 3s;
 
 // An FTP server that is out of ports for data connections mostly has one a moment later, and a
 // stranger who has connected to ours must find the next one again.
@@ -52,7 +53,7 @@ AERROR pool::TestConnect() {
 }
 
 Reply pool::Run(const Request& request) {
-  constexpr auto kLongRest = 10s, kShortRest = 1s, kLongWait = 3s;
+  constexpr auto kLongRest = 10s, kShortRest = 1s;
   // What a frozen server has got it carries out when it goes on.
   const auto rest = request.only_soon ? kShortRest : kLongRest;
   // A file that goes up is in a queue with others, and would never get its turn within that time.
@@ -64,6 +65,7 @@ Reply pool::Run(const Request& request) {
     const ScopeExit give_back(
         [&] { push_con(std::move(session), reply.SparesSession(), request); });
     reply = get_con(request, session, waits_since);
+    if (!session && reply.code == Reply::kTooLate) NoteChange(request, true);
     if (!session) return reply;
     const bool signed_in = reply.ok();
     if (signed_in && session->IsForgotten(request.handle, rest)) {
@@ -166,9 +168,12 @@ Reply pool::get_con(const Request& request, std::unique_ptr<connection>& session
                     Clock::time_point& waits_since) {
   Sessions spent;
   std::unique_lock lock(mutex_);
-  const Reply place = AwaitPlace(lock, request);
+  const bool is_short_change = request.only_soon && !request.upload;
+  const Reply place = AwaitPlace(
+      lock, request, is_short_change ? waits_since + kLongWait : Clock::time_point::max());
   waits_since = std::min(waits_since, Clock::now());
   ++in_use_;
+  if (request.MovesFile()) ++files_;
   if (request.upload) ++uploads_;
   if (!place.ok()) return place;
   session = TakeIdle(request, false, spent);
@@ -187,7 +192,8 @@ Reply pool::get_con(const Request& request, std::unique_ptr<connection>& session
   return *newcomer->result;
 }
 
-Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& request) {
+Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& request,
+                       Clock::time_point too_late) {
   constexpr auto kWorthWaiting = 2s;
   const auto place = JoinQueue(request);
   const ScopeExit leave([&] {
@@ -205,10 +211,12 @@ Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& reques
       if (must_sign_in) trust_.NoteBegin(now);
       return {.code = CURLE_OK};
     }
+    // The look that follows gets its turn soon. Behind files it would only wait as long again.
+    if (now >= too_late && in_use_ > files_) return {.code = Reply::kTooLate};
     if (is_early && in_use_ == 0 && trust_.next_try() - now > kWorthWaiting)
       return {.sign_in = AERROR::AUTH_RETRY, .words = refusal_words_};
     auto wake = Clock::time_point::max();
-    for (const auto moment : {probe_again_, trust_.next_try(), place_kept_until_})
+    for (const auto moment : {probe_again_, trust_.next_try(), place_kept_until_, too_late})
       if (moment > now) wake = std::min(wake, moment);
     freed_.wait_until(lock, wake);
   }
@@ -299,6 +307,7 @@ void pool::push_con(std::unique_ptr<connection> session, bool keep, const Reques
   const std::lock_guard lock(mutex_);
   if (session) idle_.push_back(std::move(session));
   --in_use_;
+  if (request.MovesFile()) --files_;
   if (request.upload) --uploads_;
   freed_.notify_all();
 }

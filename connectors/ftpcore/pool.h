@@ -73,7 +73,9 @@ class pool {
   void push_con(std::unique_ptr<connection> session, bool keep, const Request& request = {});
   void init_con(connection& session, const Settings& settings);
   // With the lock, as the next three: until it is this one's turn, or no sign-in is due for long.
-  Reply AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& request);
+  // A change that would come too late is told so after that time, unless all wait for files.
+  Reply AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& request,
+                   Clock::time_point too_late);
   Queue::iterator JoinQueue(const Request& request);
   bool HasPlaceFor(const Request& request, Clock::time_point now) const;
   int CountSignedInIdle() const;
@@ -98,7 +100,8 @@ class pool {
   std::deque<std::unique_ptr<connection>> idle_;  // longest idle first
   Queue queue_;                                   // those that wait for a place
   int in_use_ = 0;
-  int uploads_ = 0;   // of those in use
+  int files_ = 0;     // of those in use: files that go up or down
+  int uploads_ = 0;   // of these
   int admitted_ = 0;  // how many sessions the server took; heeded until `probe_again_`
   Clock::time_point probe_again_;
   bool limit_is_known_ = false;  // One session more has been refused, and none taken since.

@@ -202,7 +202,9 @@ TEST_P(Pool, ADeleteThatHasBeenLookedAtGoesBeforeAllThatWait) {
   std::vector<std::jthread> others;
   for (int i = 0; i < 5; ++i) others.emplace_back(list_slowly);
   std::this_thread::sleep_for(500ms);
+  const auto began = std::chrono::steady_clock::now();
   EXPECT_EQ(pool_.Run(remove).code, Reply::kTooLate);
+  EXPECT_LT(std::chrono::steady_clock::now() - began, 4s) << "it can look before its turn comes";
   EXPECT_TRUE(pool_.Run(listing_).ok());
   EXPECT_TRUE(pool_.Run(remove).ok());
   is_done = true;
