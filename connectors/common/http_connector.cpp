@@ -47,5 +47,8 @@ AERROR HttpConnector::Run(ExponentialBackoff& policy, const char* name,
                                  transport_errors, copy);
   if (withheld != AERROR::SUCCESS) return withheld;
   const bool is_vague = result == AERROR::FAILED || result == AERROR::CAN_NOT_MAKE;
-  return is_vague && refusal ? ResultOf(*refusal) : result;
+  if (!is_vague || !refusal) return result;
+  // Who waits may not give it the time of another such call.
+  const bool is_busy = *refusal == Refused::kPassesSoon && NoLongPause::IsOn();
+  return is_busy ? AERROR::RETRY : ResultOf(*refusal);
 }

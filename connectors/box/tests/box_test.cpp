@@ -69,6 +69,13 @@ TEST_F(BoxTest, TheAccountIsAskedForOnceAMinute) {
   EXPECT_EQ(service().Requests()[0].Query("cid"), "client-1");
 }
 
+TEST_F(BoxTest, TellsWhoWaitsThatItIsBusy) {
+  Item file = drive().Put(root_, "f", "data");
+  file.attr |= kAttrNoLongPause;
+  service().Script({.times = fake::kAlways}, Fault::Status(429));
+  EXPECT_EQ(drive().Move(&file, root_, root_, "g"), AERROR::RETRY);
+}
+
 TEST_F(BoxTest, ListsInPagesWithoutWebLinks) {
   for (int n = 0; n < 2500; ++n) tree().Put(std::to_string(n), "");
   tree().Edit(tree().IdOf("7"), [](fake::Item& item) { item.extra["type"] = "web_link"; });
