@@ -97,7 +97,7 @@ TEST_F(Handles, AStrangerOnOneAddressOfAServersNameGetsNothingAndBlocksNothing) 
   const auto get = [&](const std::string& host) {
     CURLImpl curl;
     curl.SetURL(string_format("http://%s:%d/f", host.c_str(), server.port()));
-    return curl.PerformGet().Body();
+    return std::string(curl.PerformGet().Body());
   };
   EXPECT_EQ(get("localhost"), "data");
 

@@ -113,6 +113,7 @@ TEST_P(SilentServer, IsNotOneThatSaysThatItIsBusy) {
   Mount();
   Sh("cat docs/*");
   ShortenPatience();
+  server->ShowFeature(kFeatureLineMoves);
   const auto end = std::chrono::steady_clock::now() + 4s;  // Of 6.
   server->OnCall(Op::kAny, [end](const test::Call&) {
     if (std::chrono::steady_clock::now() > end) return AERROR::SUCCESS;
