@@ -33,7 +33,7 @@ void Report(IFileList* sink, const _FS_FILE_V2& record) try {
 // for.
 AERROR RefusalOf(const _CURLRTN& last, AERROR result) {
   if (result != AERROR::FAILED) return result;
-  if (SaysNothing(last.status)) return AERROR::TIMEDOUT;
+  if (IsUnanswered(last.status)) return AERROR::TIMEDOUT;
   return last.status == http::kForbidden ? AERROR::ACCESS_DENIED : result;
 }
 
@@ -246,7 +246,7 @@ AERROR WebDAV::Confirm(const std::string& id, _FS_FILE_V2* record, bool by_page)
   _FS_FILE_V2 item = *record;
   item.id = id;  // Certain, whatever the server has to add.
   AERROR result = _GetFileInfo(id, &item);
-  if (result == AERROR::TIMEDOUT && !by_page) {
+  if ((result == AERROR::TIMEDOUT || result == AERROR::RETRY) && !by_page) {
     TS_LOG(WARNING, kLogProtocol,
            "%s >> confirm PROPFIND unreachable (transient) after server op success on [%s]; "
            "reporting SUCCESS, metadata reconciles on next listing",

@@ -138,7 +138,6 @@ AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** m
        {http::kMethodNotAllowed, AERROR::FOLDER_CREATION_FAILED}},  // The name is taken.
       UnreachableServer(), &last);
   ExplainLock(last, msg);
-  if (result == AERROR::FAILED && IsBusy(last.status)) return AERROR::RETRY;
   if (result != AERROR::SUCCESS) return result;
   record->attr = kAttrFolder;
   return Confirm(*id, record, by_page);

@@ -112,17 +112,18 @@ AERROR WebDAV::SignIn() {
     }
     return AERROR::ACCESS_DENIED;
   };
-  return Query<WebDAVExponentialBackoff>("Connect", ask, {},
-                                         {{http::kUnauthorized, refused},
-                                          {http::kNotFound, AERROR::PATH_NOT_FOUND},
-                                          {http::kMethodNotAllowed, AERROR::PATH_NOT_FOUND},
-                                          {http::kAnyStatus, learn_schemes}},
-                                         {{CURLE_SSL_CONNECT_ERROR, AERROR::RETRY},
-                                          {CURLE_COULDNT_RESOLVE_HOST, AERROR::SERVER_NOT_FOUND},
-                                          {CURLE_COULDNT_CONNECT, AERROR::SERVER_NOT_FOUND},
-                                          {CURLE_REMOTE_ACCESS_DENIED, AERROR::SERVER_NOT_FOUND},
-                                          {CURLE_GOT_NOTHING, AERROR::SERVER_NOT_FOUND},
-                                          {CURLE_PEER_FAILED_VERIFICATION, AERROR::CERT_INVALID}});
+  return HttpConnector::Query<WebDAVExponentialBackoff>(
+      "Connect", ask, {},
+      {{http::kUnauthorized, refused},
+       {http::kNotFound, AERROR::PATH_NOT_FOUND},
+       {http::kMethodNotAllowed, AERROR::PATH_NOT_FOUND},
+       {http::kAnyStatus, learn_schemes}},
+      {{CURLE_SSL_CONNECT_ERROR, AERROR::RETRY},
+       {CURLE_COULDNT_RESOLVE_HOST, AERROR::SERVER_NOT_FOUND},
+       {CURLE_COULDNT_CONNECT, AERROR::SERVER_NOT_FOUND},
+       {CURLE_REMOTE_ACCESS_DENIED, AERROR::SERVER_NOT_FOUND},
+       {CURLE_GOT_NOTHING, AERROR::SERVER_NOT_FOUND},
+       {CURLE_PEER_FAILED_VERIFICATION, AERROR::CERT_INVALID}});
 }
 
 void WebDAV::AddCommonHandlers(StatusHandlers& exact_handlers) {
@@ -204,8 +205,9 @@ AERROR WebDAV::AskForRoot() {
     lock.unlock();
     return is_wrong ? RefuseSignIn() : AERROR::AUTH_RETRY;
   };
-  const AERROR result = Query<NoBackoff>(__func__, ask, {{http::k2xx, AERROR::ACCESS_DENIED}},
-                                         {{http::kUnauthorized, refused}}, UnreachableServer());
+  const AERROR result =
+      HttpConnector::Query<NoBackoff>(__func__, ask, {{http::k2xx, AERROR::ACCESS_DENIED}},
+                                      {{http::kUnauthorized, refused}}, UnreachableServer());
   return result == AERROR::FAILED ? AERROR::TIMEDOUT : result;
 }
 

@@ -74,7 +74,8 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     const AERROR look = _GetFileInfo(*id, &theirs);
     if (look != AERROR::FILE_NOT_FOUND) {
       if (body.handle()) body.handle()->position = _FS_HANDLE::kNothingStored;
-      return look == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : AERROR::TIMEDOUT;
+      if (look == AERROR::SUCCESS) return AERROR::ALREADY_EXISTS;
+      return look == AERROR::RETRY ? look : AERROR::TIMEDOUT;
     }
   }
   // Many servers tell tags and yet don't compare them, which shows by one that no version has. It
@@ -150,11 +151,10 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     const bool worth_repeating = result == AERROR::ALREADY_EXISTS && flag != UPLOAD_FLAG::kNewName;
     if (worth_repeating) result = AERROR::TIMEDOUT;
   }
-  // A lock may pass, as silence does, but isn't told as that.
   ExplainLock(last, msg);
-  if (result != AERROR::FAILED || last.status == http::kLocked) return result;
+  if (result != AERROR::FAILED) return result;
   const bool is_refused_write =
-      last.code == CURLE_OK && !last.Succeeded() && !SaysNothing(last.status);
+      last.code == CURLE_OK && !last.Succeeded() && !IsUnanswered(last.status);
   return is_refused_write ? AERROR::FILE_WRITE_FAILED : AERROR::TIMEDOUT;
 }
 

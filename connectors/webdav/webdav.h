@@ -34,14 +34,9 @@ using WebDAVUploadBackoff =
     BackoffOn<http::kForbidden, http::kConflict, http::kLocked, http::kTooManyRequests,
               http::kInternalServerError, http::kServiceUnavailable, http::kGatewayTimeout>;
 
-constexpr bool IsBusy(int status) {
-  return status == http::kLocked || status == http::kTooManyRequests ||
-         status == http::kServiceUnavailable;
-}
-
-// Somebody was too busy, or a proxy on the way has got no answer. That says nothing of the item.
-constexpr bool SaysNothing(int status) {
-  return IsBusy(status) || status == http::kBadGateway || status == http::kGatewayTimeout;
+// A proxy on the way has got no answer.
+constexpr bool IsUnanswered(int status) {
+  return status == http::kBadGateway || status == http::kGatewayTimeout;
 }
 
 class WebDAV : public HttpConnector {
@@ -102,6 +97,20 @@ class WebDAV : public HttpConnector {
 
   Address address() const;
   static TransportErrors UnreachableServer();  // The failures of the network, as TIMEDOUT.
+
+  // HttpConnector's, for all but a sign-in. RETRY where the server has stayed too busy: after a
+  // TIMEDOUT it would pass for one that is away.
+  template <class Policy = ExponentialBackoff>
+  AERROR Query(const char* name, const RequestBuilder& builder, const StatusHandlers& classes = {},
+               StatusHandlers exact = {}, TransportErrors errors = {}, _CURLRTN* copy = nullptr) {
+    _CURLRTN last;
+    const AERROR result = HttpConnector::Query<Policy>(name, builder, classes, std::move(exact),
+                                                       std::move(errors), &last);
+    if (copy) *copy = last;
+    const bool is_busy = last.status == http::kLocked || last.status == http::kTooManyRequests ||
+                         last.status == http::kServiceUnavailable;
+    return result == AERROR::FAILED && is_busy ? AERROR::RETRY : result;
+  }
   // Has `msg` tell of a lock, if that was the reason.
   static void ExplainLock(const _CURLRTN& refusal, char** msg);
 
