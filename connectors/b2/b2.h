@@ -12,6 +12,7 @@
 #include "connectors/common/endpoints.h"
 #include "connectors/common/http_connector.h"
 #include "connectors/common/json_request.h"
+#include "connectors/common/replaced_version.h"
 
 // Backblaze B2, through its native API 4. The root lists the buckets; place.h describes the ids.
 // A file's id names one version of it, so every upload gives a new id, and a record's `attr` must
@@ -97,8 +98,10 @@ class BackBlazeB2 : public HttpConnector {
   void Address(CURLImpl& curl, const char* function) const;
   void AddressAt(CURLImpl& curl, const std::string& origin, const char* function) const;
   // One call. `body` is read for every request, so a handler may change it and answer RETRY.
+  // `caller_repeats`: see CURLImpl::LeaveRepeatingToCaller.
   AERROR Call(const char* name, const char* function, const JsonObject& body,
-              const StatusHandlers& class_handlers = {}, StatusHandlers exact_handlers = {});
+              const StatusHandlers& class_handlers = {}, StatusHandlers exact_handlers = {},
+              bool caller_repeats = false);
 
   AERROR ListBuckets(const std::function<void(const _FS_FILE_V2&)>& visit);
   AERROR ListFolder(const b2::Place& folder, IFileList* sink);
@@ -109,7 +112,7 @@ class BackBlazeB2 : public HttpConnector {
   AERROR FindFolder(const b2::Place& folder, _FS_FILE_V2* out);
   AERROR FindNewest(const b2::Place& file, _FS_FILE_V2* out);
   // Here and for uploads, `rest` is the name of the file in its bucket.
-  AERROR FindNamed(const b2::Place& object, _FS_FILE_V2* out);
+  AERROR FindNamed(const b2::Place& object, _FS_FILE_V2* out, bool caller_repeats = false);
   AERROR FindFile(const std::string& file_id, const Reader& read);
   AERROR ListVersions(const b2::Place& item, bool is_file, std::vector<Version>* versions);
 
@@ -122,8 +125,9 @@ class BackBlazeB2 : public HttpConnector {
                       UploadUrl* out, bool caller_repeats = false);
   AERROR UploadUsingPost(const b2::Place& object, const std::string& content_type,
                          _UPLOADCTX& content, const Reader& read, bool caller_repeats = false);
-  AERROR UploadLargeFile(const FileToSend& file, const Reader& read);
-  AERROR FillLargeFile(const std::string& file_id, const FileToSend& file, const Reader& read);
+  AERROR UploadLargeFile(const FileToSend& file, ReplacedVersion& replaced, const Reader& read);
+  AERROR FillLargeFile(const std::string& file_id, const FileToSend& file,
+                       ReplacedVersion& replaced, const Reader& read);
 
   const std::string authorization_url_ = Endpoint("b2", "https://api.backblazeb2.com");
   mutable std::mutex mutex_;

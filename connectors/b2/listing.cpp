@@ -146,7 +146,7 @@ AERROR BackBlazeB2::FindNewest(const Place& file, _FS_FILE_V2* out) {
   return result == AERROR::SUCCESS ? FindNamed({file.bucket, name}, out) : result;
 }
 
-AERROR BackBlazeB2::FindNamed(const Place& object, _FS_FILE_V2* out) {
+AERROR BackBlazeB2::FindNamed(const Place& object, _FS_FILE_V2* out, bool caller_repeats) {
   JsonObject request = FirstPage(object.bucket, object.rest, 1);
   bool found = false;
   const auto read = [&](const JsonObject& page) {
@@ -156,7 +156,8 @@ AERROR BackBlazeB2::FindNamed(const Place& object, _FS_FILE_V2* out) {
     if (found) b2::DescribeFile(object.bucket, files[0], out);
     return AERROR::SUCCESS;
   };
-  const AERROR result = Call("_GetFileInfo", "b2_list_file_names", request, OnJson(read));
+  const AERROR result =
+      Call("_GetFileInfo", "b2_list_file_names", request, OnJson(read), {}, caller_repeats);
   return result == AERROR::SUCCESS && !found ? AERROR::FILE_NOT_FOUND : result;
 }
 
@@ -170,12 +171,8 @@ AERROR BackBlazeB2::FindFile(const std::string& file_id, const Reader& read) {
 AERROR BackBlazeB2::ListVersions(const Place& item, bool is_file, std::vector<Version>* versions) {
   const auto call = [&](const char* name, const char* function, const JsonObject& body,
                         const StatusHandlers& handlers) {
-    const auto ask = [&](CURLImpl& curl) {
-      curl.LeaveRepeatingToCaller();
-      Address(curl, function);
-      return PerformJson(curl, "POST", body);
-    };
-    return Query<BusyBackoff>(name, ask, handlers, {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+    return Call(name, function, body, handlers, {{http::kNotFound, AERROR::FILE_NOT_FOUND}},
+                /*caller_repeats=*/true);
   };
   std::string prefix = item.prefix();
   if (is_file) {

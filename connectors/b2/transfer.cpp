@@ -85,8 +85,9 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   if (refusal != AERROR::SUCCESS) return refusal;
 
   // A newer version would hide what somebody else has put there, and deletes take all versions.
-  if (record->id.empty()) {
-    _FS_FILE_V2 holder;
+  _FS_FILE_V2 holder;
+  const bool must_be_new = record->id.empty();
+  if (must_be_new) {
     const AERROR look = FindNamed(object, &holder);
     record->id = holder.id;
     if (look != AERROR::FILE_NOT_FOUND)
@@ -96,7 +97,18 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   // B2 refuses a large file that has only one part.
   if (const long long usual = session().part_size; usual > 0 && record->size > usual) {
     const long long part_size = std::max(usual, (record->size + kMostParts - 1) / kMostParts);
-    return UploadLargeFile({object, record->size, part_size, std::move(handle), source}, read);
+    const auto look = [&](std::string& version) {
+      holder.id.clear();
+      const AERROR result = FindNamed(object, &holder, /*caller_repeats=*/true);
+      version = holder.id;
+      return result;
+    };
+    ReplacedVersion replaced(look, [this] { return unmounting(); });
+    if (const AERROR noted = must_be_new ? AERROR::SUCCESS : replaced.Note()) return noted;
+    const AERROR result = UploadLargeFile(
+        {object, record->size, part_size, std::move(handle), source}, replaced, read);
+    if (result == AERROR::ALREADY_EXISTS && must_be_new) record->id = holder.id;
+    return result;
   }
   _UPLOADCTX content(std::move(handle), source, 0, record->size);
   return UploadUsingPost(object, get_mime_type_from_ext(record->name), content, read,
@@ -137,7 +149,8 @@ AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& cont
   }
 }
 
-AERROR BackBlazeB2::UploadLargeFile(const FileToSend& file, const Reader& read) {
+AERROR BackBlazeB2::UploadLargeFile(const FileToSend& file, ReplacedVersion& replaced,
+                                    const Reader& read) {
   const JsonObject start = JsonOf({{"bucketId", file.object.bucket},
                                    {"fileName", file.object.rest},
                                    {"contentType", get_mime_type_from_ext(file.object.rest)}});
@@ -146,7 +159,7 @@ AERROR BackBlazeB2::UploadLargeFile(const FileToSend& file, const Reader& read) 
     const auto take_id = [&](const JsonObject& started) { id = started.GetObject("fileId"); };
     const AERROR started = Call("StartLargeFile", "b2_start_large_file", start, OnJson(take_id));
     if (started != AERROR::SUCCESS) return started;
-    const AERROR result = FillLargeFile(id, file, read);
+    const AERROR result = FillLargeFile(id, file, replaced, read);
     if (result == AERROR::SUCCESS) return result;
     const ExplainRefusals quiet(nullptr);  // It isn't this that the user must know of.
     if (Call("CancelLargeFile", "b2_cancel_large_file", JsonOf({{"fileId", id}})) !=
@@ -162,7 +175,7 @@ AERROR BackBlazeB2::UploadLargeFile(const FileToSend& file, const Reader& read) 
 // Sends the parts and finishes the file. RETRY_UPLOAD when it must be begun anew: all its parts go
 // to one place, which may be full.
 AERROR BackBlazeB2::FillLargeFile(const std::string& file_id, const FileToSend& file,
-                                  const Reader& read) {
+                                  ReplacedVersion& replaced, const Reader& read) {
   constexpr char kName[] = "UploadLargeFile";
   JsonObject request = JsonOf({{"fileId", file_id}});
   UploadUrl address;
@@ -192,6 +205,8 @@ AERROR BackBlazeB2::FillLargeFile(const std::string& file_id, const FileToSend& 
   } while (costs_one_part(result) && ++attempts < kMostAttempts);
   if (result != AERROR::SUCCESS) return result;
 
-  return Call(kName, "b2_finish_large_file", request, OnJson(read),
-              {{http::kRequestTimeout, AERROR::RETRY_UPLOAD}});
+  return replaced.Replace([&] {
+    return Call(kName, "b2_finish_large_file", request, OnJson(read),
+                {{http::kRequestTimeout, AERROR::RETRY_UPLOAD}}, /*caller_repeats=*/true);
+  });
 }

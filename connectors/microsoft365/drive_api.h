@@ -145,7 +145,7 @@ class DriveApi : public OAuthService {
   AERROR OpenSession(const Target& target, const UploadSession& session, std::string& upload_url);
   AERROR AskAbout(const Target& target, const std::function<AERROR(const JsonObject&)>& read,
                   bool caller_repeats);
-  AERROR FetchContentTag(const Target& target, std::string& tag, bool caller_repeats = false);
+  AERROR FetchContentTag(const Target& target, std::string& tag);
   bool HasPiece(const std::string& upload_url, const PartUpload& parts);
   void CancelBrokenSession(const std::string& url);
 

@@ -1,6 +1,7 @@
 // Storing a file: in one request, or in the pieces of an upload session.
 #include "common/log.h"
 #include "common/text.h"
+#include "connectors/common/replaced_version.h"
 #include "connectors/microsoft365/drive_api.h"
 
 namespace microsoft365 {
@@ -10,7 +11,6 @@ constexpr long long kGraphSessionsFrom = 4 << 20;
 constexpr long long kLargestRequest = 250'000'000;
 constexpr long long kPieceSize = 10 << 20;  // the service wants a multiple of 320 KiB
 constexpr long kCancelTimeoutSeconds = 5;
-constexpr int kLongestPause = 8;  // seconds
 constexpr char kConflictOption[] = "@microsoft.graph.conflictBehavior";
 
 // The answer 202: the service has the piece and waits for more.
@@ -180,20 +180,13 @@ AERROR DriveApi::OpenSession(const Target& target, const UploadSession& session,
 AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& session,
                                  PartUpload& parts, const StatusHandler& stored) {
   // The last piece takes the old version's place, minutes after anybody has looked at it.
-  std::string replaced;
-  if (target.caller_repeats() && !parts.last() &&
-      FetchContentTag(target, replaced, /*caller_repeats=*/true) == AERROR::RETRY)
-    return AERROR::RETRY;
-  const auto check = [&](AERROR result) {
-    if (replaced.empty() || !parts.last()) return result;
-    std::string now;
-    if (FetchContentTag(target, now) != AERROR::SUCCESS || now.empty())
-      return AERROR::TIMEDOUT;  // The next attempt takes the same care.
-    return now == replaced ? result : AERROR::ALREADY_EXISTS;
-  };
+  const bool spares_others = target.caller_repeats() && !parts.last();
+  ReplacedVersion replaced([&](std::string& tag) { return FetchContentTag(target, tag); },
+                           [this] { return unmounting(); });
+  if (const AERROR noted = spares_others ? replaced.Note() : AERROR::SUCCESS) return noted;
   const auto go_on = [&] {
     const AERROR result = parts.Accepted();
-    return check(result);
+    return spares_others && parts.last() ? AERROR::SUCCESS : result;
   };
 
   std::string upload_url;
@@ -238,13 +231,7 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
   };
   AERROR result = send_rest();
   // The service has all but the last piece.
-  const auto is_over = [this] { return unmounting(); };
-  for (int pause = 1; result == AERROR::RETRY && !replaced.empty(); pause *= 2) {
-    const bool goes_on =
-        pause <= kLongestPause && WaitBeforeRetry(std::chrono::seconds(pause), is_over);
-    result = goes_on ? check(result) : AERROR::TIMEDOUT;
-    if (result == AERROR::RETRY) result = send_rest();
-  }
+  if (result == AERROR::SUCCESS && spares_others) result = replaced.Replace(send_rest);
   // Whoever sends a new file then looks what has the name.
   if (has_ended && target.must_be_new()) result = AERROR::ALREADY_EXISTS;
   if (result != AERROR::SUCCESS) {
@@ -269,12 +256,12 @@ AERROR DriveApi::AskAbout(const Target& target,
 }
 
 // Which only another content changes.
-AERROR DriveApi::FetchContentTag(const Target& target, std::string& tag, bool caller_repeats) {
+AERROR DriveApi::FetchContentTag(const Target& target, std::string& tag) {
   const auto read = [&](const JsonObject& item) {
     tag = item.TextAt("cTag");
     return AERROR::SUCCESS;
   };
-  return AskAbout(target, read, caller_repeats);
+  return AskAbout(target, read, /*caller_repeats=*/true);
 }
 
 // Whether the service waits for the next one.

@@ -27,6 +27,10 @@ inline CURLImpl::Arguments ObjectItself() {
   return {{"multipart-manifest", "get"}, {"symlink", "get"}};
 }
 
+// For an answer on the strength of which something is deleted or replaced: no outdated replica may
+// give it.
+inline CURLImpl::Headers Newest() { return {{"X-Newest", "true"}}; }
+
 // For where 404 does not mean the item that the host has asked about.
 inline AERROR NotFoundAsFailure(AERROR result) {
   return result == AERROR::FILE_NOT_FOUND ? AERROR::FAILED : result;

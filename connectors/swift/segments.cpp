@@ -12,9 +12,6 @@ namespace {
 
 constexpr char kQueryName[] = "GetSegmentFilePaths";
 
-// Segments are deleted on the strength of these answers, so no outdated replica may give them.
-CURLImpl::Headers Newest() { return {{"X-Newest", "true"}}; }
-
 std::string NoteOf(const Segments& segments) { return segments.front() + ".users"; }
 
 // Hands each member of the body to `read`. False when that is no JSON array.

@@ -7,6 +7,7 @@
 #include "common/path.h"
 #include "common/text.h"
 #include "connectors/common/part_upload.h"
+#include "connectors/common/replaced_version.h"
 #include "connectors/swift/swift.h"
 
 namespace SWIFT {
@@ -116,6 +117,16 @@ void Swift::PreparePut(CURLImpl& curl, Request put, const Content& content) cons
 
 // The object keeps its old content until the manifest is stored.
 AERROR Swift::UploadLargeObject(const std::string& path, const Content& content, _CURLRTN& answer) {
+  const auto look = [&](std::string& version) {
+    _CURLRTN found;
+    const Request head = {
+        .method = "HEAD", .path = path, .headers = Newest(), .caller_repeats = true};
+    const AERROR result = Ask(kLargeUpload, head, &found);
+    version = found.Header("ETag");
+    return result;
+  };
+  ReplacedVersion replaced(look, [this] { return unmounting(); });
+  if (const AERROR noted = content.must_be_new ? AERROR::SUCCESS : replaced.Note()) return noted;
   CreateSegmentContainer(SegmentContainerOf(path));
   JsonObject manifest;
   const AERROR sent = UploadSegments(path, content, manifest);
@@ -133,14 +144,17 @@ AERROR Swift::UploadLargeObject(const std::string& path, const Content& content,
                {"PUT",
                 path,
                 {{"multipart-manifest", "put"}},
-                {{"Content-Type", "application/json; charset=UTF-8"}}},
+                {{"Content-Type", "application/json; charset=UTF-8"}},
+                {},
+                /*caller_repeats=*/true},
                content);
     curl.SetAbort([&] { return !content.handle->IsOpened(); });
     return curl.PerformPost(manifest.ToText());
   };
-  const AERROR result =
-      Query<Backoff>(kLargeUpload, put, {{http::k2xx, CheckChanged}, {http::k4xx, LogRefusal}},
-                     NameIsTaken(), UploadErrors(), &answer);
+  const AERROR result = replaced.Replace([&] {
+    return Query<Backoff>(kLargeUpload, put, {{http::k2xx, CheckChanged}, {http::k4xx, LogRefusal}},
+                          NameIsTaken(), UploadErrors(), &answer);
+  });
   if (result == AERROR::SUCCESS) segments_.Release(previous);
   if (result == AERROR::ALREADY_EXISTS) {
     // The name may be our own file's, if the answer to an earlier attempt was lost.

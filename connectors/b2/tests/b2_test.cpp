@@ -295,6 +295,31 @@ TEST_F(B2Test, ASpentAddressCostsALargeFileOnePartOrAFewFreshStarts) {
   EXPECT_TRUE(service().Contents("f") == std::vector(3, content));
 }
 
+TEST_F(B2Test, ALargeUploadSparesWhatSomebodySavesMeanwhile) {
+  const std::string content = test::RandomBytes(kPart * 3);
+  const auto save = [&](fake::Request&) { service().Put("f", "theirs"); };
+  // While the parts go up, or while the service is too busy to put them together.
+  const std::pair<fake::Match, Fault> moments[] = {
+      {{.path = "upload_part/", .skip = 1}, {.before = save}},
+      {{.path = "finish"}, {.before = save, .instead = fake::Response{503}}}};
+  for (const auto& [moment, fault] : moments) {
+    for (const bool is_new : {true, false}) {
+      Item file = is_new ? Named("f") : drive().Put(box_, "f", "old");
+      service().Script(moment, fault);
+      EXPECT_EQ(drive().Upload(box_, &file, content), AERROR::ALREADY_EXISTS);
+      EXPECT_EQ(service().Contents("f").back(), "theirs");
+      EXPECT_EQ(service().UnfinishedFiles(), 0u);
+      if (is_new) {
+        EXPECT_EQ(file.id, drive().Child(box_, "f").id) << "the host compares them";
+      }
+      service().Discard("f");
+    }
+  }
+  Item file = drive().Put(box_, "f", "old");
+  service().Script({.path = "finish"}, Fault::Status(503));
+  EXPECT_EQ(drive().Upload(box_, &file, content), AERROR::SUCCESS);
+}
+
 TEST_F(B2Test, ASpentAddressIsReplacedFourTimesAtMost) {
   Item file = Named("f");
   for (const int status : {401, 408, 500, 503}) {

@@ -241,7 +241,7 @@ TEST_F(SwiftItems, ALoginPageConfirmsNothing) {
   Item file = c_.Put(top_, "f", "old"), folder = {{.name = "folder"}};
   FailAfter(0, "page");
   EXPECT_EQ(c_.Upload(top_, &file, "new"), AERROR::TIMEDOUT);
-  FailAfter(2, "page");  // After two requests for the segments' container.
+  FailAfter(3, "page");  // After a look at the file and two requests for the segments' container.
   EXPECT_EQ(c_.Upload(top_, &file, RandomBytes(kSegment)), AERROR::TIMEDOUT);
   FailAfter(2, "page");
   EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::TIMEDOUT);

@@ -80,10 +80,27 @@ TEST_F(SwiftLargeObject, AFileThatMustBeNewSparesWhatHasItsNameAlsoWhereNoCondit
   EXPECT_THAT(Sent(create), ElementsAre("HEAD"));
 }
 
+TEST_F(SwiftLargeObject, AnUploadSparesWhatSomebodySavesMeanwhile) {
+  Transfer transfer;
+  transfer.on_piece = [&](long long offset) {
+    if (offset == 2 * kSegment) Store("f", "a colleague's");
+    return AERROR::SUCCESS;
+  };
+  for (const std::string& old : {std::string("old"), content_}) {
+    Item file = c_.Put(top_, "f", old);
+    EXPECT_EQ(c_.Upload(top_, &file, RandomBytes(content_.size(), 2), transfer),
+              AERROR::ALREADY_EXISTS);
+    EXPECT_EQ(Stored("f"), "a colleague's");
+    ASSERT_EQ(c_.Delete(top_, file), AERROR::SUCCESS);
+  }
+  EXPECT_THAT(Segments(), SizeIs(3)) << "only those that his program has left";
+}
+
 TEST_F(SwiftLargeObject, AFailedUploadLeavesTheOldVersion) {
   Item file = c_.Put(top_, "f", content_);
-  // Before the segments the container is asked for twice; the old manifest is read after them.
-  constexpr int kSecondSegment = 3, kManifest = 7;
+  // Before the segments the old version is looked up and the container asked for twice; after them
+  // the old manifest is read, and that version looked up again.
+  constexpr int kSecondSegment = 4, kManifest = 9;
   for (const int request : {kSecondSegment, kManifest}) {
     FailAfter(request, "status 507");
     EXPECT_EQ(c_.Upload(top_, &file, RandomBytes(content_.size(), 2)), AERROR::FAILED) << request;

@@ -1,0 +1,29 @@
+#include "connectors/common/replaced_version.h"
+
+#include "common/http/backoff.h"
+
+AERROR ReplacedVersion::Note() { return Find(tag_); }
+
+AERROR ReplacedVersion::Replace(const std::function<AERROR()>& finish) {
+  constexpr std::chrono::seconds kLongestPause{8};
+  for (std::chrono::seconds pause{1};; pause *= 2) {
+    AERROR result = Check();
+    if (result == AERROR::SUCCESS) result = finish();
+    if (result != AERROR::RETRY) return result;
+    if (pause > kLongestPause || !WaitBeforeRetry(pause, is_over_)) return AERROR::TIMEDOUT;
+  }
+}
+
+AERROR ReplacedVersion::Find(std::optional<std::string>& tag) const {
+  std::string found;
+  const AERROR result = look_(found);
+  if (result == AERROR::SUCCESS) tag = std::move(found);
+  return result == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : result;
+}
+
+AERROR ReplacedVersion::Check() const {
+  std::optional<std::string> now;
+  const AERROR result = Find(now);
+  if (result != AERROR::SUCCESS) return result == AERROR::RETRY ? result : AERROR::TIMEDOUT;
+  return !now || now == tag_ ? AERROR::SUCCESS : AERROR::ALREADY_EXISTS;
+}
