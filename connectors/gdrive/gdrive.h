@@ -14,6 +14,7 @@
 #include "connectors/common/google_refusals.h"
 #include "connectors/common/oauth_service.h"
 #include "connectors/common/push_changes.h"
+#include "connectors/common/replaced_version.h"
 #include "connectors/gdrive/new_ids.h"
 #include "connectors/gdrive/records.h"
 
@@ -109,14 +110,22 @@ class GoogleDrive : public OAuthService {
   AERROR GenerateIds(std::vector<std::string>& ids);
   AERROR CreateOnce(const NewIds::Place& place, const Create& create, JsonObject& item);
 
-  AERROR UploadNewFile(const std::string& parent, const std::string& name, _UPLOADCTX& content,
+  // What an upload sends.
+  struct Content {
+    std::shared_ptr<_FS_HANDLE> handle;
+    ICacheIO* source;
+    long long size;
+    std::string spared = {};  // The id of a file of which no other version is to be replaced.
+  };
+  AERROR UploadNewFile(const std::string& parent, const std::string& name, const Content& content,
                        JsonObject& item);
-  AERROR UploadOver(const std::string& id, const std::string& name, _UPLOADCTX& content,
-                    JsonObject& item, bool caller_repeats);
+  AERROR UploadOver(const std::string& id, const std::string& name, const Content& content,
+                    JsonObject& item);
   AERROR UploadOnce(const char* method, const std::string& url, const JsonObject& metadata,
-                    _UPLOADCTX& content, JsonObject& item, bool caller_repeats = false);
-  AERROR SendContent(const std::string& session, _UPLOADCTX& content, JsonObject& item,
-                     bool caller_repeats);
+                    const Content& content, JsonObject& item);
+  AERROR SendContent(const std::string& session, const Content& content, JsonObject& item,
+                     ReplacedVersion* replaced);
+  AERROR FetchChecksum(const std::string& id, std::string& checksum);
 
   void NoteSharedDrive(const std::string& id);
   void NoteSharedDriveOf(const std::string& root);

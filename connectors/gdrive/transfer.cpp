@@ -1,9 +1,13 @@
 // Reading and uploading content.
 #include "common/log.h"
+#include "common/text.h"
 #include "connectors/gdrive/gdrive.h"
 
 namespace GOOGLE {
 namespace {
+
+constexpr long long kLargeFrom = 4 << 20;
+constexpr long long kPieceUnit = 256 << 10;  // All pieces but the last are multiples of it.
 
 AERROR ReadLink(const std::string& text, long long offset, long long length, IFetchCallback& sink) {
   if (offset < 0) return AERROR::INVALID_PARAMETER;
@@ -45,18 +49,18 @@ AERROR GoogleDrive::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   // A link file's text would replace the document that it leads to.
   if (!record->ctx.empty()) return AERROR::ACCESS_DENIED;
   const std::string name = record->name;
-  _UPLOADCTX content(std::move(handle), source, 0, record->size);
+  const Content content = {std::move(handle), source, record->size,
+                           flag == UPLOAD_FLAG::kFileSystem ? record->id : ""};
   JsonObject item;
-  AERROR result = record->id.empty() ? AERROR::FILE_NOT_FOUND
-                                     : UploadOver(record->id, name, content, item,
-                                                  flag == UPLOAD_FLAG::kFileSystem);
+  AERROR result =
+      record->id.empty() ? AERROR::FILE_NOT_FOUND : UploadOver(record->id, name, content, item);
   if (result == AERROR::SUCCESS && item.BoolAt("explicitlyTrashed")) {
     TS_LOG(MESSAGE, kLogProtocol, "GDRIVE-TRASHED-RECREATE old=%s parent=%s name=%s (#1339)",
            record->id.c_str(), parent, name.c_str());
     result = AERROR::FILE_NOT_FOUND;
   }
   const bool is_new = result == AERROR::FILE_NOT_FOUND;
-  if (is_new) result = UploadNewFile(parent, name, content, item);
+  if (is_new) result = UploadNewFile(parent, name, {content.handle, source, content.size}, item);
   if (is_new && result == AERROR::ALREADY_EXISTS) record->id = item.TextAt("id");
   if (result != AERROR::SUCCESS) return result;
   if (!is_new) new_ids_.Forget({parent, name});  // An unanswered attempt may have made this file.
@@ -75,7 +79,7 @@ AERROR GoogleDrive::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
 }
 
 AERROR GoogleDrive::UploadNewFile(const std::string& parent, const std::string& name,
-                                  _UPLOADCTX& content, JsonObject& item) {
+                                  const Content& content, JsonObject& item) {
   if (IsVirtualId(parent)) return AERROR::ACCESS_DENIED;
   const auto create = [&](const std::string& id, JsonObject& made) {
     JsonObject metadata = JsonOf({{"id", id}, {"name", name}});
@@ -86,21 +90,26 @@ AERROR GoogleDrive::UploadNewFile(const std::string& parent, const std::string& 
   return result == AERROR::FILE_NOT_FOUND ? AERROR::FILE_WRITE_FAILED : result;
 }
 
-AERROR GoogleDrive::UploadOver(const std::string& id, const std::string& name, _UPLOADCTX& content,
-                               JsonObject& item, bool caller_repeats) {
+AERROR GoogleDrive::UploadOver(const std::string& id, const std::string& name,
+                               const Content& content, JsonObject& item) {
   return UploadOnce("PATCH", upload_url_ + "/" + CURLImpl::Escape(id),
-                    WithOfficeType(JsonOf({}), name), content, item, caller_repeats);
+                    WithOfficeType(JsonOf({}), name), content, item);
 }
 
 // FILE_NOT_FOUND when the file or its folder is gone, ALREADY_EXISTS when a new file's id is taken.
 AERROR GoogleDrive::UploadOnce(const char* method, const std::string& url,
-                               const JsonObject& metadata, _UPLOADCTX& content, JsonObject& item,
-                               bool caller_repeats) {
+                               const JsonObject& metadata, const Content& content,
+                               JsonObject& item) {
+  const bool is_large = content.size > kLargeFrom && !content.spared.empty();
+  ReplacedVersion replaced(
+      [&](std::string& checksum) { return FetchChecksum(content.spared, checksum); },
+      [this] { return unmounting(); });
+  if (const AERROR noted = is_large ? replaced.Note() : AERROR::SUCCESS) return noted;
   const auto ask = [&](CURLImpl& curl) {
-    if (caller_repeats) curl.LeaveRepeatingToCaller();
+    if (!content.spared.empty()) curl.LeaveRepeatingToCaller();
     AskFor(curl, kRecordAndTrashFields);
     curl.AddQuery("uploadType", "resumable");
-    curl.AddHeader("X-Upload-Content-Length", content.length());
+    curl.AddHeader("X-Upload-Content-Length", content.size);
     if (metadata.Find("mimeType")) {
       curl.AddHeader("X-Upload-Content-Type", metadata.TextAt("mimeType"));
     }
@@ -116,20 +125,49 @@ AERROR GoogleDrive::UploadOnce(const char* method, const std::string& url,
           {{http::kNotFound, AERROR::FILE_NOT_FOUND}, {http::kConflict, AERROR::ALREADY_EXISTS}});
   if (opened != AERROR::SUCCESS && opened != AERROR::FAILED) return opened;
   if (session.empty()) return AERROR::FILE_WRITE_FAILED;
-  return SendContent(session, content, item, caller_repeats);
+  return SendContent(session, content, item, is_large ? &replaced : nullptr);
 }
 
-// A 404 here means no more than that the session has ended.
-AERROR GoogleDrive::SendContent(const std::string& session, _UPLOADCTX& content, JsonObject& item,
-                                bool caller_repeats) {
+AERROR GoogleDrive::FetchChecksum(const std::string& id, std::string& checksum) {
+  const auto ask = [&](CURLImpl& curl) {
+    curl.LeaveRepeatingToCaller();
+    AskFor(curl, "md5Checksum");
+    return Get(curl, FileUrl(id));
+  };
+  const auto read = [&](const JsonObject& file) { checksum = file.TextAt("md5Checksum"); };
+  return Ask("UploadOnce", ask, OnJson(read), {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+}
+
+// A 404 here means no more than that the session has ended. With `replaced` the last bytes go by
+// themselves: they take the old version's place, minutes after anybody has looked at it.
+AERROR GoogleDrive::SendContent(const std::string& session, const Content& content,
+                                JsonObject& item, ReplacedVersion* replaced) {
+  long long stored = 0, end = content.size;
+  if (replaced) end = (content.size - 1) / kPieceUnit * kPieceUnit;
   const auto send = [&](CURLImpl& curl) {
-    if (caller_repeats) curl.LeaveRepeatingToCaller();
+    if (!content.spared.empty()) curl.LeaveRepeatingToCaller();
     curl.SetURL(session);
     curl.SetRequest("PUT");
     curl.AddQuery("fields", kRecordAndTrashFields);
     curl.AddHeader("Content-Type", "");  // Drive finds the type out; libcurl would call it a form
+    if (replaced) {
+      curl.AddHeader("Content-Range",
+                     string_format("bytes %lld-%lld/%lld", stored, end - 1, content.size));
+    }
     Sign(curl);
-    return Send(curl, content);
+    curl.SetProgressRange(stored, content.size);
+    _UPLOADCTX piece(content.handle, content.source, stored, end - stored);
+    return Send(curl, piece);
+  };
+  // Drive may have kept less of the piece than it was sent.
+  const auto waits_for_more = [&](const _CURLRTN& answer) {
+    const std::string range = answer.Header("Range");  // "bytes=0-99"
+    const long long count = ParseInteger(range.substr(range.rfind('-') + 1)).value_or(-1) + 1;
+    if (count <= stored || count > end || end == content.size) return AERROR::FILE_WRITE_FAILED;
+    stored = count;
+    if (stored < end) return AERROR::RETRY;
+    end = content.size;
+    return AERROR::SUCCESS;
   };
   size_t answer_size = 0;
   const auto read = [&](_CURLRTN& answer) {
@@ -137,9 +175,14 @@ AERROR GoogleDrive::SendContent(const std::string& session, _UPLOADCTX& content,
     item = JsonObject::Parse(answer.Body()).value_or(JsonObject());
     return item.TextAt("id").empty() ? AERROR::FILE_WRITE_FAILED : AERROR::SUCCESS;
   };
-  const AERROR result =
-      Ask("UploadOnce", send, {{http::k2xx, read}}, {{http::kConflict, AERROR::ALREADY_EXISTS}},
-          {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}});
+  const auto send_piece = [&] {
+    return Ask(
+        "UploadOnce", send, {{http::k2xx, read}},
+        {{http::kConflict, AERROR::ALREADY_EXISTS}, {http::kPermanentRedirect, waits_for_more}},
+        {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}});
+  };
+  AERROR result = send_piece();
+  if (result == AERROR::SUCCESS && replaced) result = replaced->Replace(send_piece);
   if (result != AERROR::SUCCESS || item.Find("trashed")) return result;
 
   const std::string id = item.TextAt("id");

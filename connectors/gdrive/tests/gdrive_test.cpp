@@ -186,6 +186,27 @@ TEST_F(GoogleDriveTest, ContentThatLandsInABinnedFolderIsNotReportedAsSaved) {
   }
 }
 
+TEST_F(GoogleDriveTest, ALargeUploadSparesWhatSomebodySavesMeanwhile) {
+  const std::string content = test::RandomBytes(5 << 20);
+  const auto save = [&](fake::Request&) { tree().Put("f", "theirs"); };
+  // While the content goes up, or while the service is too busy for the last bytes.
+  const std::pair<fake::Match, Fault> moments[] = {
+      {{"PUT"}, {.before = save}},
+      {{.method = "PUT", .skip = 1}, {.before = save, .instead = fake::Response{503}}}};
+  Item file = drive().Put(home_, "f", "old");
+  for (const auto& [moment, fault] : moments) {
+    service().Script(moment, fault);
+    EXPECT_EQ(drive().Upload(home_, &file, content), AERROR::ALREADY_EXISTS);
+    EXPECT_EQ(tree().ContentOf("f"), "theirs");
+    ASSERT_EQ(drive().Upload(home_, &file, "old"), AERROR::SUCCESS);
+  }
+  // Nor is anything lost when Drive keeps only a part of what it was sent, or is busy for a moment.
+  service().Script({"PUT"}, {.before = [](fake::Request& piece) { piece.body.resize(256 << 10); }});
+  service().Script({.method = "PUT", .skip = 2}, Fault::Status(503));
+  EXPECT_EQ(drive().Upload(home_, &file, content), AERROR::SUCCESS);
+  EXPECT_TRUE(tree().ContentOf("f") == content);
+}
+
 TEST_F(GoogleDriveTest, AnEndedSessionDoesNotMakeASecondFile) {
   Item file = drive().Put(home_, "f", "first");
   service().Script({"PUT"}, Fault::Status(404));
