@@ -158,7 +158,7 @@ AERROR FileSystem::AddProtocol(std::shared_ptr<IProtocol_V2> connector, const ch
     return AERROR::FS_ALREADY_AUTHORIZED;
   }
 
-  ForgetOutages(*connector);
+  ServerReturn::Instance().Forget(*connector);
   ForgetServerTime(*connector);
   ServerPlaces::Instance().Forget(*connector);
   TakenNames::Instance().Forget(*connector);

@@ -7,7 +7,6 @@
 #include "filesystem/base/exact_path.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/engine/file_system.h"
-#include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/serverops/server_return.h"
 #include "filesystem/tree/file.h"
@@ -175,7 +174,7 @@ void FileSystem::Finalize() {
   const auto is_left_waiting = [&] {
     WatchForSilence({})();  // It asks the server, if nothing else does.
     return is_forced && std::ranges::any_of(*GetProtocols(), [&](const _FS_PROTOCOL& protocol) {
-             return WasSilentSince(*protocol.connector, begun);
+             return ServerReturn::Instance().WasSilentSince(*protocol.connector, begun);
            });
   };
   while (!server_operations.WaitIdle(

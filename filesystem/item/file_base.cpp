@@ -5,8 +5,8 @@
 #include "common/log.h"
 #include "common/rfc3339.h"
 #include "common/text_result.h"
-#include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/server_clock.h"
+#include "filesystem/serverops/server_return.h"
 
 namespace {
 
@@ -120,7 +120,7 @@ bool FileBase::MayHaveMissedSave() const {
   const Moment told{.time = is_distrusted ? changed_at_ : updated_at_};
   lock.unlock();
   const auto protocol = GetProtocol();
-  return protocol && MayHaveMissedOthersWork(*protocol, told);
+  return protocol && ServerReturn::Instance().MayHaveMissedOthersWork(*protocol, told);
 }
 
 bool FileBase::IsRecordOld() {

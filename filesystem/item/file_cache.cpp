@@ -386,7 +386,7 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
         return connector->Read(id.c_str(), start, end - start, handle, &counter, msg);
       });
     }
-    if (result == AERROR::SUCCESS) NoteOutcome(*connector, result);
+    if (result == AERROR::SUCCESS) ServerReturn::Instance().NoteOutcome(*connector, result);
     if (!handle->IsOpened()) return AERROR::INVALID_HANDLE;
     if (result == AERROR::SUCCESS && counter.reached() < end) result = AERROR::FILE_READ_FAILED;
     if (result == AERROR::SUCCESS) return complete;

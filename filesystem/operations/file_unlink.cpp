@@ -303,7 +303,7 @@ AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>&
     record.attr |= kAttrNoLongPause;
     const AERROR result = CallProtocol(
         *protocol, message, [&](char** msg) { return protocol->DeleteDirectory(&record, msg); });
-    NoteOutcome(*protocol, result);
+    ServerReturn::Instance().NoteOutcome(*protocol, result);
     if (last) {
       TS_LOG_AT(result == AERROR::SUCCESS ? LOGLEVEL::MESSAGE : LOGLEVEL::ERROR, kLogFileSystem,
                 "B-PATHOP RMDIR retried (first=%d, again=%d) -- %s", *last, result,

@@ -63,6 +63,7 @@ using Ran = PendingPathOp::Ran;
 
 constexpr unsigned long long kGiveUpCheckMs = 50;
 constexpr std::chrono::milliseconds kGuardCheck{200};
+constexpr std::chrono::seconds kShortestStandstill{1};
 
 }  // namespace
 
@@ -125,8 +126,7 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
     if (answer == GuardAnswer::kNotYet) return Ran::kNotYet;
     if (answer == GuardAnswer::kAwaitServer) return Ran::kWithoutAnswer;
     if (answer == GuardAnswer::kKeep) return self.End({.result = AERROR::CANCEL});
-    const bool in_doubt =
-        answer == GuardAnswer::kDeleteIfKnown || MayBeOvertaken(*protocol, self.asked);
+    const bool in_doubt = answer == GuardAnswer::kDeleteIfKnown || MayBeOvertaken(self);
     return self.End(RunServerDelete(protocol, self.item, self.patience, in_doubt));
   };
   Enqueue(entry, scope, path, name_path);
@@ -136,6 +136,20 @@ GuardQuestion PathOpChain::QuestionFor(const PendingPathOp& entry) {
   const auto has_follower = [this](const std::string& key) { return lines_.at(key).size() > 1; };
   std::lock_guard lock(mutex_);
   return {std::ranges::any_of(entry.keys, has_follower), entry.folder_wanted};
+}
+
+// Whether somebody else may have saved the item since its delete was asked for. A server that was
+// silent for a while may have carried out all in the end: then no failure tells of it.
+bool PathOpChain::MayBeOvertaken(const PendingPathOp& entry) {
+  const std::shared_ptr<IProtocol_V2> server = entry.server.lock();
+  if (server && ServerReturn::Instance().MayHaveMissedOthersWork(*server, entry.asked)) return true;
+  std::lock_guard lock(mutex_);
+  return stood_still_ >= entry.asked.time || StandsStillLocked();
+}
+
+// Asked by one that runs.
+bool PathOpChain::StandsStillLocked() const {
+  return platform::AwakeClock::now() - moved_on_ >= kShortestStandstill;
 }
 
 void PathOpChain::Park(const Entry& entry) {
@@ -219,10 +233,10 @@ void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std:
   entry->on_failure = std::move(on_failure);
   entry->server = protocol;
   entry->item = item;
-  entry->run = [protocol = std::move(protocol), checks = std::move(checks), &self = *entry] {
+  entry->run = [this, &self = *entry, protocol = std::move(protocol), checks = std::move(checks)] {
     const auto overtaken = [&] { return self.move_went_first.load(); };
     return self.End(RunLeftoverDelete(protocol, self.item, checks, overtaken, self.patience,
-                                      MayBeOvertaken(*protocol, self.asked)));
+                                      MayBeOvertaken(self)));
   };
   Enqueue(entry, scope, item.id, name_path, upload);
 }
@@ -311,6 +325,7 @@ void PathOpChain::Complete(const Entry& entry) {
     --running_;
     --pending_;
     if (entry->kind == Kind::kMove) --pending_moves_;
+    if (StandsStillLocked()) stood_still_ = platform::Now();
     moved_on_ = platform::AwakeClock::now();
   }
   RemoveLocked(entry);
@@ -440,7 +455,7 @@ PathOpChain::Entry PathOpChain::FindSilentLocked(const std::vector<std::string>&
 bool PathOpChain::StaysSilent(const PendingPathOp& entry, platform::TimePoint since) {
   const std::shared_ptr<IProtocol_V2> server = entry.server.lock();
   if (!server) return false;
-  if (WasSilentSince(*server, since)) return true;
+  if (ServerReturn::Instance().WasSilentSince(*server, since)) return true;
   ServerReturn::Instance().AskNow(*server);
   return false;
 }

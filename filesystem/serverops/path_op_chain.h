@@ -21,7 +21,6 @@
 #include <unordered_set>
 #include <vector>
 
-#include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/server_op.h"
 
 struct PendingPathOp;
@@ -113,6 +112,8 @@ class PathOpChain {
   Entry TailLocked(const std::string& key) const;
   Entry Tail(const std::string& scope, const std::string& path);
   GuardQuestion QuestionFor(const PendingPathOp& entry);
+  bool MayBeOvertaken(const PendingPathOp& entry);
+  bool StandsStillLocked() const;
   bool AwaitServer(const Entry& entry);
   void Resume(const Entry& entry);
   bool IsIdleLocked() const;
@@ -136,5 +137,6 @@ class PathOpChain {
   int pending_ = 0;
   int pending_moves_ = 0;
   platform::AwakeClock::time_point moved_on_;  // When one of them last ended, or the first began.
-  int awaiting_server_ = 0;                    // Of the pending ones.
+  platform::TimePoint stood_still_ = platform::TimePoint::min();  // Until then, for a while.
+  int awaiting_server_ = 0;                                       // Of the pending ones.
 };

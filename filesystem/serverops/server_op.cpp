@@ -11,8 +11,8 @@
 #include "common/protocol_call.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/server_traits.h"
-#include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/server_clock.h"
+#include "filesystem/serverops/server_return.h"
 #include "platform/unicode.h"
 
 namespace {
@@ -51,14 +51,13 @@ DeleteOutcome RunDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_F
     const auto start = Clock::now();
     _FS_FILE_V2 record = item;
     record.attr |= kAttrNoLongPause;
-    const CallOut out(*server);
     outcome.result = CallProtocol(*server, &outcome.message,
                                   [&](char** msg) { return server->Delete(&record, msg); });
     TS_LOG(DEBUG, kLogFileSystem,
            "B-PATHOP DELETE src=%s dstdir= name=%s result=%d dur=%lldms attempt=%d/%d", id,
            item.name.c_str(), outcome.result, MsSince(start), attempts,
            std::max(attempts, kUsualAttempts));
-    NoteOutcome(*server, outcome.result);
+    ServerReturn::Instance().NoteOutcome(*server, outcome.result);
     return outcome.result;
   };
   const auto look = [server, item] {
@@ -172,10 +171,9 @@ AERROR CheckFurtherMove(IProtocol_V2& protocol, const ServerMove& move,
 }
 
 AERROR ListFolder(IProtocol_V2& protocol, const std::string& id, FileList* list) {
-  const CallOut out(protocol);
   const AERROR result = CallProtocol(
       protocol, nullptr, [&](char** msg) { return protocol.GetFileList(id.c_str(), list, msg); });
-  NoteLook(protocol, result);
+  ServerReturn::Instance().NoteLook(protocol, result);
   return result;
 }
 
@@ -192,11 +190,10 @@ AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_
 AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
                    std::string* message) {
   known->attr |= kAttrNoLongPause;
-  const CallOut out(protocol);
   const AERROR result = CallProtocol(
       protocol, message, [&](char** msg) { return protocol.GetFileInfo(id.c_str(), known, msg); });
   known->attr &= ~kAttrNoLongPause;
-  NoteLook(protocol, result);
+  ServerReturn::Instance().NoteLook(protocol, result);
   return result;
 }
 
@@ -335,7 +332,6 @@ MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const Ser
     }
     ++attempts;
     const auto start = Clock::now();
-    const CallOut out(protocol);
     outcome = {.item = move.item};
     if (may_be_done || move.in_doubt)
       outcome.result = CheckFurtherMove(protocol, move, target_path, &outcome.message);
@@ -350,7 +346,7 @@ MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const Ser
            tag, move.source_id.c_str(), move.target_dir.c_str(), move.item.name.c_str(),
            outcome.result, MsSince(start), attempts, std::max(attempts, kUsualAttempts));
     outcome.item.attr &= ~(kAttrMustBeNew | kAttrNoLongPause);
-    NoteOutcome(protocol, outcome.result);
+    ServerReturn::Instance().NoteOutcome(protocol, outcome.result);
     may_be_done |= MayBeOutage(outcome.result);
     return outcome.result;
   };

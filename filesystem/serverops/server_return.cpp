@@ -9,9 +9,9 @@
 #include "common/async_obj.h"
 #include "common/learned_features.h"
 #include "common/log.h"
+#include "common/protocol_call.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/base/interruptible_wait.h"
-#include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/server_op.h"
 
 namespace {
@@ -21,6 +21,7 @@ using std::chrono::nanoseconds;
 using Clock = platform::AwakeClock;
 
 constexpr milliseconds kClockCheck{500};
+constexpr std::chrono::seconds kShortestSleep{1};
 
 constexpr milliseconds kShortestPause{250}, kLongestPauseOfPrograms{1000}, kLongestBusyPause{8000};
 constexpr milliseconds kPauseCheck{10};
@@ -216,14 +217,37 @@ void ServerReturn::Await(const IProtocol_V2& server, Waiter waiter) {
   if (!std::exchange(is_watching_, true)) std::thread(&ServerReturn::Watch, this).detach();
 }
 
-void ServerReturn::NoteAnswer(const IProtocol_V2& server) {
+void ServerReturn::NoteOutcome(const IProtocol_V2& server, AERROR result) {
   std::unique_lock lock(mutex_);
   Contact& contact = contacts_[&server];
+  if (MayBeOutage(result)) contact.outage_end = platform::TimePoint::max();
+  if (result != AERROR::SUCCESS && !IsNotFound(result)) return;
+  contact.outage_end = std::min(contact.outage_end, platform::Now());
   contact.heard = Clock::now();
   contact.hung_last = false;
   const bool was_away = std::exchange(contact.vain_questions, 0) > 0;
   lock.unlock();
   Hurry(server, was_away ? std::chrono::seconds(0) : kFirstPause);
+}
+
+void ServerReturn::NoteLook(const IProtocol_V2& server, AERROR result) {
+  NoteOutcome(server, result);
+  if (!IsNoWord(result)) return;
+  std::lock_guard lock(mutex_);
+  Contact& contact = contacts_[&server];
+  contact.silent_at = platform::Now();
+  contact.outage_end = platform::TimePoint::max();  // Also while only the sign-in is refused.
+}
+
+bool ServerReturn::WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
+  std::lock_guard lock(mutex_);
+  return contacts_[&server].silent_at >= time;
+}
+
+bool ServerReturn::MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since) {
+  if (platform::TotalSleep() - since.slept_before >= kShortestSleep) return true;
+  std::lock_guard lock(mutex_);
+  return contacts_[&server].outage_end >= since.time;
 }
 
 void ServerReturn::AskNow(const IProtocol_V2& server) { Hurry(server, std::chrono::seconds(0)); }

@@ -1,8 +1,11 @@
 // The one place that waits for a server's word, and then goes on.
 //
 // Programs wait in Persist. What they were told is done waits in Await: then the server is asked
-// about that, in growing pauses, and soon after it has answered something else. Thread-safe: the
-// lock is a leaf, and nothing is called under it.
+// about that, in growing pauses, and soon after it has answered something else.
+//
+// So it is also the one memory of when a server has answered, fed by all deletes, moves and
+// uploads, and by the look-ups before them. Thread-safe: the lock is a leaf, and nothing is called
+// under it.
 #pragma once
 
 #include <condition_variable>
@@ -15,6 +18,7 @@
 
 #include "common/aerror.h"
 #include "filesystem/base/folder_request.h"
+#include "filesystem/serverops/outages.h"
 #include "platform/clock.h"
 
 struct IProtocol_V2;
@@ -84,8 +88,16 @@ class ServerReturn {
   static void SetSecondForTest(std::chrono::milliseconds time);
 
   void Await(const IProtocol_V2& server, Waiter waiter);
-  // The server has answered something, so it is worth asking.
-  void NoteAnswer(const IProtocol_V2& server);
+  // How a delete, a move, an upload or a listing has ended.
+  void NoteOutcome(const IProtocol_V2& server, AERROR result);
+  // The same for a look, which any server that is there answers. Each one is noted (RefreshItem).
+  void NoteLook(const IProtocol_V2& server, AERROR result);
+  // Whether a look has got no answer since then.
+  bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time);
+  // Whether somebody else may have worked there since then while the server was out of reach from
+  // here, or while this machine slept: what was asked for before that looks at the server's copy
+  // first. An outage lasts from the first failure until the server has answered again.
+  bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since);
   // Something else needs what waits.
   void AskNow(const IProtocol_V2& server);
   // Before the drive goes: asks about what waits, and gives the answer that time, or a minute while
@@ -105,7 +117,7 @@ class ServerReturn {
     AERROR answer = AERROR::SUCCESS;  // To the last.
   };
 
-  // What those who wait know of a server.
+  // What is known of a server.
   struct Contact {
     bool Hangs() const;
 
@@ -114,6 +126,9 @@ class ServerReturn {
     int vain_questions = 0;          // Since then.
     bool is_asked = false;           // One is on its way, since `asked`.
     bool hung_last = false;          // The last one got no answer for a second, and no refusal.
+    platform::TimePoint silent_at = platform::TimePoint::min();  // When a look last got none.
+    platform::TimePoint outage_end =
+        platform::TimePoint::min();  // Of the last; max() while it lasts.
   };
 
   AERROR AwaitAnswer(const IProtocol_V2& server, const std::function<AERROR()>& look,

@@ -116,7 +116,7 @@ AERROR FindFiles::AskServer(std::string* message) {
   const AERROR result = CallProtocol(*connector, message, [&](char** msg) {
     return connector->GetFileList(folder_id_.c_str(), this, msg);
   });
-  if (result == AERROR::SUCCESS) NoteOutcome(*connector, result);
+  if (result == AERROR::SUCCESS) ServerReturn::Instance().NoteOutcome(*connector, result);
   return result;
 }
 

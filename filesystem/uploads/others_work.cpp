@@ -8,8 +8,8 @@
 #include "filesystem/base/folder_request.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/item/transfer_adapters.h"
-#include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/server_op.h"
+#include "filesystem/serverops/server_return.h"
 #include "filesystem/uploads/file_upload.h"
 
 void FileUpload::NoteConfirmedVersion(platform::TimePoint asked) {

@@ -174,7 +174,7 @@ AERROR Transfer::LookAfterwards(AERROR result) {
   }
   if (look == AERROR::FILE_READ_FAILED) look = node_.AskServer();
   // While others got no answer either, it may have come back since this attempt began.
-  awaits_server = IsNoWord(look) || WasSilentSince(*protocol, begun_);
+  awaits_server = IsNoWord(look) || ServerReturn::Instance().WasSilentSince(*protocol, begun_);
   message = last_message;
   cause = awaits_server ? UPLOAD_CAUSE::kAwaitsServer : last_cause;
   return result;
@@ -231,7 +231,8 @@ bool Transfer::MustAsk(IProtocol_V2& server) const {
   if (item.size > kSmall) return true;
   if (!traits.writes_in_place) return false;
   const std::chrono::milliseconds fresh(node_.GetConfig().fileinfo_interval);
-  return MayHaveMissedOthersWork(server, PathOpChain::AskedAt(ticket->entry())) ||
+  return ServerReturn::Instance().MayHaveMissedOthersWork(server,
+                                                          PathOpChain::AskedAt(ticket->entry())) ||
          !node_.GetFileSystem()->HasWaitingFiles() ||
          TakenNames::Instance().MayHave(server, parent_id, item.name, fresh);
 }
@@ -304,7 +305,7 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
     const AERROR result = CallProtocol(protocol, &message, [&](char** msg) {
       return protocol.Upload(parent_id.c_str(), handle, &noted, &stored, flag, msg);
     });
-    NoteOutcome(protocol, result);
+    ServerReturn::Instance().NoteOutcome(protocol, result);
     if (handle->position != _FS_HANDLE::kNothingStored) {
       SentContent left = HasSentNothing() ? SentContent(sent.size(), sent.version()) : sent;
       if (result != AERROR::SUCCESS) left.KeepEnd(source);

@@ -7,9 +7,9 @@
 
 #include "common/path.h"
 #include "filesystem/base/bindings.h"
-#include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/path_op_ticket.h"
 #include "filesystem/serverops/server_places.h"
+#include "filesystem/serverops/server_return.h"
 #include "filesystem/tests/memory_server.h"
 #include "tests/support/support.h"
 
@@ -31,7 +31,7 @@ class Chain : public testing::Test {
     queue = ShareRefObject(created);
     BindMetaQueue(created);
     // It may have the address of an earlier test's.
-    ForgetOutages(*server);
+    ServerReturn::Instance().Forget(*server);
     ServerPlaces::Instance().Forget(*server);
   }
   ~Chain() override {

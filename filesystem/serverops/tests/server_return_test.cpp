@@ -135,7 +135,7 @@ TEST_F(Persistence, CallsAServerSilentThatHangsAndNotOneThatRefusesAll) {
   asked->Fail(test::Op::kAny, AERROR::TIMEDOUT, asked->kAlways);
   static_cast<void>(hears(Silence::kTooLong, 25s));
   EXPECT_TRUE(hears(Silence::kNone, 5s));
-  waits.NoteAnswer(*asked);
+  waits.NoteOutcome(*asked, AERROR::SUCCESS);
   asked->Heal();
   asked->Hold(test::Op::kAny);
   EXPECT_TRUE(hears(Silence::kShort, 5s));
