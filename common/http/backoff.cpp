@@ -47,7 +47,7 @@ bool WaitBeforeRetry(std::chrono::seconds seconds, const std::function<bool()>& 
 
 bool WaitUntil(std::chrono::steady_clock::time_point end, const std::function<bool()>& cancelled) {
   using Clock = std::chrono::steady_clock;
-  while (!cancelled || !cancelled()) {
+  while (!PausesOf::AreOver() && (!cancelled || !cancelled())) {
     if (Clock::now() >= end) return true;
     std::this_thread::sleep_until(std::min(end, Clock::now() + kCancelCheckPeriod));
   }

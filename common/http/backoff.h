@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "common/aerror.h"
+#include "common/records.h"
 
 // Which statuses make a request wait and go out again, and how often. One object serves one call.
 class ExponentialBackoff {
@@ -76,11 +77,29 @@ class NoLongPause {
   const bool outer_;
 };
 
+// While one lives on this thread, no pause outlasts that transfer: closing its handle ends it. Also
+// that after a request which must not itself be cut short, or which only asks.
+class PausesOf {
+ public:
+  // `handle` may be null, and outlives this.
+  explicit PausesOf(const _FS_HANDLE* handle) : outer_(std::exchange(handle_, handle)) {}
+  PausesOf(const PausesOf&) = delete;
+  PausesOf& operator=(const PausesOf&) = delete;
+  ~PausesOf() { handle_ = outer_; }
+
+  static bool AreOver() { return handle_ && !handle_->IsOpened(); }
+
+ private:
+  inline static thread_local const _FS_HANDLE* handle_ = nullptr;
+  const _FS_HANDLE* const outer_;
+};
+
 // How long a pause of `seconds` between two tries really lasts. The environment variable
 // TS_RETRY_SECOND_MS gives the milliseconds of one such second, so that tests need not sit through
 // them; it reaches the plug-ins and the mount service too.
 std::chrono::milliseconds RetryPause(std::chrono::seconds seconds);
 
-// These wait until `end`, or for RetryPause(seconds). False as soon as `cancelled` answers true.
+// These wait until `end`, or for RetryPause(seconds). False as soon as `cancelled` answers true,
+// or PausesOf does.
 bool WaitUntil(std::chrono::steady_clock::time_point end, const std::function<bool()>& cancelled);
 bool WaitBeforeRetry(std::chrono::seconds seconds, const std::function<bool()>& cancelled = {});

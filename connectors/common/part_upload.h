@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 
+#include "common/http/backoff.h"
 #include "connectors/common/http_connector.h"
 
 // One file that goes up in parts, all inside one Query:
@@ -12,7 +13,8 @@
 //         [&](CURLImpl& curl) { ...parts.offset()...; return parts.Send(*this, curl); },
 //         {{http::k2xx, [&](_CURLRTN&) { return parts.Accepted(); }}});
 //
-// An empty file is one empty part. The handle sees one progress count for the whole file.
+// An empty file is one empty part. The handle sees one progress count for the whole file, and
+// closing it ends every pause on this thread as long as this lives.
 class PartUpload {
  public:
   // `part_size` is above 0.
@@ -41,6 +43,7 @@ class PartUpload {
   const long long total_;
   const long long part_size_;
   const std::shared_ptr<_FS_HANDLE> handle_;
+  const PausesOf pauses_{handle_.get()};
   ICacheIO* const source_;
   long long offset_ = 0;
   bool done_ = false;

@@ -1,3 +1,7 @@
+#include <chrono>
+#include <cstdlib>
+#include <thread>
+
 #include "common/closed_folder.h"
 #include "common/folder_content.h"
 #include "common/scope_exit.h"
@@ -390,6 +394,33 @@ TEST_F(OneDriveTest, ALargeUploadSparesWhatSomebodySavesMeanwhile) {
   service().Script(second_piece, Fault::Before([&] { tree().MovePath("f", "g"); }));
   EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::SUCCESS);
   EXPECT_TRUE(tree().ContentOf("g") == content);
+}
+
+TEST_F(OneDriveTest, ACancelledUploadWaitsForNoBusyService) {
+  const std::string second = getenv("TS_RETRY_SECOND_MS");
+  setenv("TS_RETRY_SECOND_MS", "20000", /*replace=*/1);
+  const ScopeExit restore([&] { setenv("TS_RETRY_SECOND_MS", second.c_str(), /*replace=*/1); });
+  const std::string content = test::RandomBytes(15 << 20);
+  const Item old = drive().Put(Top(), "f", "old");
+  const fake::Match opening = {.path = "createUploadSession"};
+  const fake::Match last_piece = {.method = "PUT", .path = "/upload/", .skip = 1};
+  for (const auto& [busy, item] : {std::pair(opening, Named("new")), std::pair(last_piece, old)}) {
+    SCOPED_TRACE(busy.path);
+    test::Transfer transfer;
+    std::jthread user;
+    const auto cancel_soon = [&](fake::Request&) {
+      user = std::jthread([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        transfer.handle->SetClose();
+      });
+    };
+    service().Script(busy, {.before = cancel_soon, .instead = fake::Response{429}});
+    Item file = item;
+    const auto begun = std::chrono::steady_clock::now();
+    EXPECT_NE(drive().Upload(Top(), &file, content, transfer), AERROR::SUCCESS);
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(10));
+  }
+  EXPECT_EQ(tree().ContentOf("f"), "old");
 }
 
 TEST_F(OneDriveTest, ASessionThatEndsMidwayCostsNobodysSave) {
