@@ -210,12 +210,15 @@ AERROR WebDAV::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
 AERROR WebDAV::_GetFileInfo(const std::string& id, _FS_FILE_V2* out) {
   Multistatus info;
   _CURLRTN last;
-  const AERROR result = Query<WebDAVExponentialBackoff>(
-      __func__,
-      [&](CURLImpl& curl) {
-        return Propfind(curl, id, out->attr & kAttrFolder, Depth::kItem, kItemProperties, &info);
-      },
-      {}, {{http::kNotFound, NotFound}}, UnreachableServer(), &last);
+  const auto look = [&](CURLImpl& curl) {
+    return Propfind(curl, id, out->attr & kAttrFolder, Depth::kItem, kItemProperties, &info);
+  };
+  const StatusHandlers refusals = {{http::kNotFound, NotFound}};
+  const AERROR result =
+      NoLongPause::IsOn()
+          ? Query<WebDAVHurriedBackoff>(__func__, look, {}, refusals, UnreachableServer(), &last)
+          : Query<WebDAVExponentialBackoff>(__func__, look, {}, refusals, UnreachableServer(),
+                                            &last);
   if (result != AERROR::SUCCESS) return RefusalOf(last, result);
   if (!HasItems(info, __func__)) return AERROR::FAILED;  // A login page can be well-formed too.
 

@@ -22,6 +22,9 @@ namespace WEBDAV {
 
 using WebDAVExponentialBackoff = BackoffOn<http::kForbidden, http::kTooManyRequests,
                                            http::kInternalServerError, http::kGatewayTimeout>;
+// Of a look for which somebody waits: the host pauses, and does other things meanwhile.
+using WebDAVHurriedBackoff =
+    BackoffOn<http::kForbidden, http::kInternalServerError, http::kGatewayTimeout>;
 using WebDAVReadBackoff =
     BackoffOn<http::kTooManyRequests, http::kInternalServerError, http::kGatewayTimeout>;
 // Nextcloud locks a file, and the folders above it, while somebody reads it.

@@ -259,6 +259,11 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
   const std::map<std::string, std::function<AERROR()>> operations = {
       {"list", [&] { return c.List(root_, &items); }},
       {"info", [&] { return c.Info(&item); }},
+      {"hurried info",
+       [&] {
+         item.attr |= kAttrNoLongPause;
+         return c.Info(&item);
+       }},
       {"read", [&] { return c.Read(item, 0, 1, &data); }},
       {"upload", [&] { return c.Upload(root_, &item, "data"); }},
       {"move", [&] { return c.Move(&item, root_, root_, "g"); }},
@@ -273,6 +278,7 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"info", 403, 5, AERROR::ACCESS_DENIED},
       {"info", 404, 1, AERROR::FILE_NOT_FOUND},
       {"info", 429, 5, AERROR::RETRY},
+      {"hurried info", 429, 1, AERROR::RETRY},
       {"info", 503, 1, AERROR::RETRY},
       {"info", 502, 1, AERROR::TIMEDOUT},
       {"read", 500, 5, AERROR::FILE_READ_FAILED},
