@@ -79,6 +79,10 @@ void addToasts(Foundation& root, HelperChannel& tray, const UploadsController& u
                    makeToasts(root, tray, "실패", &Texts::changeFailToastOne,
                               &Texts::changeFailToastMany, &Texts::uploadsReasonSavedByOthers),
                    &BurstNotifier::add);
+  QObject::connect(&uploads, &UploadsController::renameFoundNameTaken,
+                   makeToasts(root, tray, "실패", &Texts::changeFailToastOne,
+                              &Texts::changeFailToastMany, &Texts::uploadsReasonAlreadyExists),
+                   &BurstNotifier::add);
   QObject::connect(&uploads, &UploadsController::itemStale,
                    makeToasts(root, tray, "바뀌어 막힌 파일", &Texts::staleItemToastOne,
                               &Texts::staleItemToastMany),

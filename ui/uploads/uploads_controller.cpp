@@ -40,9 +40,13 @@ void UploadsController::onEvent(const FsEvent& event) {
   }
   if (isLateRefusal(event)) {
     const QString name = uploadFileName(textOrEmpty(event.raw, "data/path"));
-    const bool is_spared = textOrEmpty(event.raw, "data/op") == "delete" &&
-                           integerOf(event.raw, "data/aerror") == AERROR::ALREADY_EXISTS;
-    is_spared ? emit deleteSparedOthersWork(name) : emit changeFailed(name);
+    if (integerOf(event.raw, "data/aerror") != AERROR::ALREADY_EXISTS) {
+      emit changeFailed(name);
+    } else if (textOrEmpty(event.raw, "data/op") == "delete") {
+      emit deleteSparedOthersWork(name);
+    } else {
+      emit renameFoundNameTaken(name);
+    }
     return;
   }
   if (event.cmd == "fs_event" && event.method == "stale_item") {

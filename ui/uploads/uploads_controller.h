@@ -65,6 +65,8 @@ class UploadsController : public StateHolder<UploadsState> {
   void changeFailed(const QString& fileName);
   // Such a delete has found that somebody else has saved the file.
   void deleteSparedOthersWork(const QString& fileName);
+  // Such a rename has found its new name taken.
+  void renameFoundNameTaken(const QString& newName);
   // A file was changed elsewhere and can't be opened until its drive is mounted again.
   void itemStale(const QString& fileName);
 

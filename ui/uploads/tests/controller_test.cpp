@@ -345,11 +345,15 @@ TEST_F(Uploads, OnlyALateRefusalOfADeleteOrRenameIsTold) {
   EXPECT_THAT(told, ElementsAre("a", "b"));
   QObject::connect(&uploads_, &UploadsController::deleteSparedOthersWork,
                    [&](const QString& name) { told << name + " is theirs"; });
-  service_.about("c", JsonOf({{"method", "error"},
-                              {"op", "delete"},
-                              {"late", true},
-                              {"aerror", static_cast<int>(AERROR::ALREADY_EXISTS)}}));
-  EXPECT_THAT(told, ElementsAre("a", "b", "c is theirs"));
+  QObject::connect(&uploads_, &UploadsController::renameFoundNameTaken,
+                   [&](const QString& name) { told << name + " is taken"; });
+  for (const auto& [name, op] : {std::pair("c", "delete"), {"d", "rename"}, {"e", "move"}}) {
+    service_.about(name, JsonOf({{"method", "error"},
+                                 {"op", op},
+                                 {"late", true},
+                                 {"aerror", static_cast<int>(AERROR::ALREADY_EXISTS)}}));
+  }
+  EXPECT_THAT(told, ElementsAre("a", "b", "c is theirs", "d is taken", "e is taken"));
   EXPECT_TRUE(uploads_.state().items.empty());
 }
 
