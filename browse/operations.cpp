@@ -227,7 +227,7 @@ char* tsbr_delete(int64_t handle, const char* file_json) {
     const AERROR result = ServerFiles(*session->protocol).Delete(file, &message);
     if (result == AERROR::SUCCESS) return Ok();
     if (result == AERROR::ALREADY_EXISTS)
-      return Fail(TSBR_OTHER, "Somebody else has saved this file meanwhile.", result);
+      return Fail(TSBR_OTHER, "Somebody else has saved this file in the meantime.", result);
     return Fail(MapSessionError(*session, result), message.empty() ? "Delete failed" : message,
                 result);
   });

@@ -136,7 +136,8 @@ TEST(Delete, ThatABusyServiceLetsWaitSparesWhatSomebodySavesMeanwhile) {
   EXPECT_EQ(CodeOf(remove("untouched")), 0);
   busy.before = [&](fake::Request&) { box.service().tree().Put("/saved", "theirs"); };
   box.service().Script({"DELETE"}, busy);
-  EXPECT_EQ(remove("saved").TextAt("error/msg"), "Somebody else has saved this file meanwhile.");
+  EXPECT_EQ(remove("saved").TextAt("error/msg"),
+            "Somebody else has saved this file in the meantime.");
 
   box.service().Script({"DELETE"}, busy);
   box.service().Script({"GET", "/files/", 0, fake::kAlways}, fake::Fault::Status(500));

@@ -225,9 +225,8 @@ DeleteOutcome RunServerDelete(const std::shared_ptr<IProtocol_V2>& server, const
   DeleteOutcome outcome = RunDelete(server, item, patience, "B-PATHOP DELETE", "", check);
   if (outcome.result == AERROR::ALREADY_EXISTS) {
     outcome.result = ResultFor(Whose::kOthers, &outcome.message);
-    TS_LOG(WARNING, kLogFileSystem,
-           "B-PATHOP DELETE GIVEN UP -- %s has been saved by somebody else meanwhile",
-           item.id.c_str());
+    TS_LOG(WARNING, kLogFileSystem, "B-PATHOP DELETE GIVEN UP -- %s -- %s", item.id.c_str(),
+           outcome.message.c_str());
   }
   return outcome;
 }
@@ -270,7 +269,8 @@ DeleteOutcome RunLeftoverDelete(const std::shared_ptr<IProtocol_V2>& server,
       RunDelete(server, item, patience, "UNLINK-DEFERRED-DELETE", "key=", check);
   if (outcome.result == AERROR::ALREADY_EXISTS) {
     TS_LOG(WARNING, kLogFileSystem,
-           "UNLINK-DEFERRED-DELETE GIVEN UP -- somebody else has saved the file meanwhile key=%s",
+           "UNLINK-DEFERRED-DELETE GIVEN UP -- somebody else has saved this file in the meantime "
+           "key=%s",
            item.id.c_str());
   }
   return is_left ? DeleteOutcome() : outcome;
@@ -370,8 +370,9 @@ MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const Ser
       (IsNoWord(check.last_lookup) && (IsNoWord(result) || (may_be_done && IsNotFound(result))));
   TS_LOG(ERROR, kLogFileSystem,
          "%s FAILED after %d attempt(s) (result=%d) -- %s -- server-side divergence, awaiting "
-         "reconcile",
-         tag, attempts, result, target_path.c_str());
+         "reconcile%s%s",
+         tag, attempts, result, target_path.c_str(), outcome.message.empty() ? "" : " -- ",
+         outcome.message.c_str());
   outcome.source_lost = !is_unanswered && IsNotFound(check.source_lookup);
   if (outcome.source_lost) {
     TS_LOG(WARNING, kLogFileSystem,

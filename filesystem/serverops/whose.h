@@ -15,7 +15,8 @@ enum class Whose {
   kUnknown,          // The server doesn't give its content.
 };
 
-// What becomes of a change that would replace or delete it, and `why`, in words for the user.
+// What becomes of a change that would replace or delete it, and `why`: in the window's own words,
+// where that tells of it.
 inline AERROR ResultFor(Whose whose, std::string* why = nullptr) {
   const auto refuse = [why](const char* text) {
     if (why) *why = text;
@@ -27,11 +28,11 @@ inline AERROR ResultFor(Whose whose, std::string* why = nullptr) {
     case Whose::kToStay:
       return AERROR::CANCEL;
     case Whose::kOthers:
-      return refuse("Somebody else has saved this file meanwhile.");
+      return refuse("Somebody else has saved this file in the meantime.");
     case Whose::kOthersSinceRead:
       return refuse("Somebody else has saved this file since it was read.");
     case Whose::kOthersName:
-      return refuse("Somebody else has saved a file of this name.");
+      return refuse("An item with the same name already exists on the server.");
     case Whose::kUnknown:
       break;
   }

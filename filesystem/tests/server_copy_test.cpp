@@ -279,7 +279,8 @@ TEST_P(ColleaguesSave, IsSparedByAProgramThatWasShownAnotherVersionOrNone) {
     platform::AdvanceClockForTest(1h);
     EXPECT_EQ(change(), EEXIST);
     EXPECT_EQ(drive.events().ResultsOf(Event::kError, name).size(), 1u);
-    EXPECT_THAT(drive.log(), testing::HasSubstr("-- Somebody else has saved this file meanwhile."));
+    EXPECT_THAT(drive.log(),
+                testing::HasSubstr("-- Somebody else has saved this file in the meantime."));
     EXPECT_EQ(server->Content(), (Tree{{name, "theirs"}, {"new", "new"}}));
     EXPECT_TRUE(is_there());
     EXPECT_EQ(change(), 0) << "now it has been seen";

@@ -303,6 +303,11 @@ TEST_P(RenamedFile, SparesWhatAColleagueHasMadeUnderItsNewName) {
     EXPECT_EQ(server->ContentOf(folder + "/a"), "mine") << folder;
     EXPECT_EQ(server->ContentOf(folder + "/taken"), "theirs") << folder;
   }
+  for (const char* refusal : {"sent/a to /sent/taken", "queued/taken [^\n]*"}) {
+    EXPECT_THAT(drive.log(), testing::ContainsRegex(
+                                 std::string(refusal) +
+                                 " -- An item with the same name already exists on the server."));
+  }
   EXPECT_THAT(EndsOf("unsent/taken"), testing::ElementsAre(AERROR::ALREADY_EXISTS));
   EXPECT_EQ(ReadFile(drive / "unsent/taken"), "new");
 

@@ -244,7 +244,10 @@ AERROR NodeMove::LookForUnseen(MoveFacts* facts) {
     return folder ? AERROR::ALREADY_EXISTS : result;
   };
   const AERROR found = ServerReturn::Instance().Ask(*connector_, look);
-  if (found == AERROR::ALREADY_EXISTS) folder_->listing().Forget();
+  if (found == AERROR::ALREADY_EXISTS) {
+    folder_->listing().Forget();
+    return ResultFor(Whose::kOthersName, &why_);
+  }
   if (found == AERROR::SUCCESS)
     facts->unseen = folder_->MayBeUnlisted(name_) ? Unseen::kUnlisted : Unseen::kSomething;
   return IsNotFound(found) ? AERROR::SUCCESS : found;

@@ -25,7 +25,7 @@ AERROR NodeMove::RenameFolder() {
   node_->SetSkipFileOperTempFile(false);
   if (replaced_) {
     std::string why;
-    if (!shown_.Is(replaced_)) return Refuse(*node_, ResultFor(Whose::kOthers, &why), why);
+    if (!shown_.Is(replaced_)) return Refuse(*node_, ResultFor(Whose::kOthersName, &why), why);
     if (const AERROR result = replaced_->ConfirmEmpty()) return result;
   }
   const std::string old_id = node_->BuildServerId();

@@ -83,7 +83,7 @@ FailureText textOf(const AppLocalizations& texts, UploadDirection direction, con
   const QString headline = reason ? reasonText(texts, *reason, direction) : message;
   QStringList lines = {headline};
   if (!message.isEmpty() && message != headline) lines << message;
-  if (!detail.isEmpty() && detail != message) lines << detail;
+  if (!detail.isEmpty() && !lines.contains(detail)) lines << detail;
   return {headline, lines.join('\n')};
 }
 

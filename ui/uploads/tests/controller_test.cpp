@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "filesystem/serverops/whose.h"
 #include "tests/support/support.h"
 #include "ui/l10n/app_localizations.h"
 #include "ui/state/tests/loop.h"
@@ -385,6 +386,19 @@ TEST(UploadFailure, ACauseSaysMoreThanItsCodeUnlessThatNeedsTheUser) {
   for (const auto& [cause, code, headline] : cases) {
     const UploadItem item{.errorMessage = QString("AERROR::") + code, .errorCause = cause};
     EXPECT_EQ(uploadFailureText(texts, item).headline.toStdString(), headline) << cause << code;
+  }
+}
+
+TEST(UploadFailure, ADriveSaysInItsLogWhatTheWindowSaysSoTheTooltipHasItOnce) {
+  const AppLocalizations texts = lookupAppLocalizations(Locale{"en"});
+  for (const auto& [whose, cause] :
+       {std::pair(Whose::kOthers, "saved_by_others"), {Whose::kOthersName, ""}}) {
+    std::string why;
+    EXPECT_EQ(ResultFor(whose, &why), AERROR::ALREADY_EXISTS);
+    const UploadItem item{
+        .errorMessage = "AERROR::ALREADY_EXISTS", .errorDetail = q(why), .errorCause = cause};
+    EXPECT_EQ(uploadFailureText(texts, item).tooltip.toStdString(),
+              why + "\nAERROR::ALREADY_EXISTS");
   }
 }
 
