@@ -103,7 +103,7 @@ AERROR GoogleDrive::UploadOnce(const char* method, const std::string& url,
   const bool is_large = content.size > kLargeFrom && !content.spared.empty();
   ReplacedVersion replaced(
       [&](std::string& checksum) { return FetchChecksum(content.spared, checksum); },
-      [this] { return unmounting(); });
+      [&] { return unmounting() || (content.handle && !content.handle->IsOpened()); });
   if (const AERROR noted = is_large ? replaced.Note() : AERROR::SUCCESS) return noted;
   const auto ask = [&](CURLImpl& curl) {
     if (!content.spared.empty()) curl.LeaveRepeatingToCaller();

@@ -125,7 +125,7 @@ AERROR Swift::UploadLargeObject(const std::string& path, const Content& content,
     version = found.Header("ETag");
     return result;
   };
-  ReplacedVersion replaced(look, [this] { return unmounting(); });
+  ReplacedVersion replaced(look, [&] { return unmounting() || !content.handle->IsOpened(); });
   if (const AERROR noted = content.must_be_new ? AERROR::SUCCESS : replaced.Note()) return noted;
   CreateSegmentContainer(SegmentContainerOf(path));
   JsonObject manifest;
