@@ -13,7 +13,8 @@ long long UnacknowledgedBytes(int socket);
 
 // Whether an open connection leads nowhere: this machine no longer has the address that it starts
 // from, as after a change of network, or something was sent and the other machine has acknowledged
-// nothing at all for `time`.
+// nothing at all for `time`, or it has answered neither two keep-alive probes in turn nor what was
+// sent again five times.
 bool IsLineCut(int socket, std::chrono::milliseconds time);
 
 // Tells when this machine gets or loses a network address. Asking costs much less than IsLineCut.

@@ -42,7 +42,11 @@ bool IsLineCut(int socket, std::chrono::milliseconds time) {
   if (info.tcpi_state != TCP_ESTABLISHED) return false;
   const bool is_unanswered =
       info.tcpi_unacked > 0 && std::chrono::milliseconds(info.tcpi_last_ack_recv) >= time;
-  return is_unanswered || IsOwnAddressGone(socket);
+  // The other machine's system answers these, also while its server is busy or frozen. What comes
+  // from there doesn't count: it may be sent again and again as our answers don't arrive.
+  constexpr int kMostProbes = 1, kMostRepeats = 4;
+  const bool is_deaf = info.tcpi_probes > kMostProbes || info.tcpi_retransmits > kMostRepeats;
+  return is_unanswered || is_deaf || IsOwnAddressGone(socket);
 }
 
 AddressChanges::AddressChanges()

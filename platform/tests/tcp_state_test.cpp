@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <netinet/tcp.h>
 #include <sched.h>
 #include <sys/socket.h>
 
@@ -44,6 +45,21 @@ TEST(TcpState, ALineIsCutWhenNothingIsAcknowledged) {
     EXPECT_EQ(platform::UnacknowledgedBytes(connection), 3);
     EXPECT_TRUE(platform::IsLineCut(connection, 200ms));
     EXPECT_FALSE(platform::IsLineCut(connection, 1h));
+  });
+}
+
+// As when a router forgets it after the request has got through.
+TEST(TcpState, ALineIsCutWhenNobodyAnswersTheSystemsProbes) {
+  InOwnNetwork([](int connection) {
+    const int on = 1, seconds = 1;
+    setsockopt(connection, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    for (const int interval : {TCP_KEEPIDLE, TCP_KEEPINTVL})
+      setsockopt(connection, IPPROTO_TCP, interval, &seconds, sizeof seconds);
+    std::this_thread::sleep_for(2500ms);
+    EXPECT_FALSE(platform::IsLineCut(connection, 1h));
+    ASSERT_EQ(std::system("ip link set lo down"), 0);
+    std::this_thread::sleep_for(3500ms);
+    EXPECT_TRUE(platform::IsLineCut(connection, 1h));
   });
 }
 
