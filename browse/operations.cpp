@@ -59,7 +59,7 @@ class Call {
   }
 
   bool failed() const { return result_ != AERROR::SUCCESS; }
-  bool MayPass() const { return result_ == AERROR::RETRY; }
+  bool MayPass() const { return MayCallAgain(result_); }
   char* Failure(const char* default_message) const {
     return Fail(MapSessionError(session_, result_), message_.empty() ? default_message : message_,
                 result_);

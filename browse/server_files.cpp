@@ -102,7 +102,7 @@ AERROR ServerFiles::Rename(_FS_FILE_V2& file, const std::string& name, std::stri
       return protocol_.Rename(file.id.c_str(), file.parent.c_str(), &renamed, msg);
     });
     if (result == AERROR::SUCCESS) break;
-    if (result != AERROR::RETRY || !pauses.Wait()) return result;
+    if (!MayCallAgain(result) || !pauses.Wait()) return result;
     if (!(renamed.attr & kAttrMustBeNew)) continue;
     // Somebody may have taken the name meanwhile, and the server would replace that file.
     _FS_FILE_V2 found;
@@ -123,7 +123,7 @@ AERROR ServerFiles::Delete(const _FS_FILE_V2& file, std::string* message) const 
     if (is_folder) item.attr |= kAttrWithContent;
     const AERROR result = CallProtocol(protocol_, message,
                                        [&](char** msg) { return (protocol_.*remove)(&item, msg); });
-    if (result != AERROR::RETRY) return result;
+    if (!MayCallAgain(result)) return result;
     if (!pauses.Wait()) return AERROR::FAILED;
     if (is_folder) continue;
     _FS_FILE_V2 now;

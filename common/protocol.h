@@ -38,6 +38,8 @@ enum PT_FEATURE : unsigned long long {
 //
 // Of any call these say nothing about the item:
 //   RETRY        The server is there, but too busy. Who repeats the call pauses before.
+//   PENDING      Nothing was sent: the call has waited for its turn for so long that somebody may
+//                have changed the item. Who looks and calls again at once is the next.
 //   AUTH_RETRY   It refuses a sign-in that it has taken before, which may pass. The connector tries
 //                that again by itself, a minute later; till then nothing is sent.
 //   AUTH_FAILED  The user has to sign in anew.

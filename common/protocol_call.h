@@ -31,3 +31,8 @@ AERROR CallProtocol(IProtocol_V2& protocol, std::string* message, Call&& call) {
 constexpr bool IsNotFound(AERROR result) {
   return result == AERROR::FILE_NOT_FOUND || result == AERROR::PATH_NOT_FOUND;
 }
+
+// Whether nothing was done, for want of room or of time: the caller looks, and calls again.
+constexpr bool MayCallAgain(AERROR result) {
+  return result == AERROR::RETRY || result == AERROR::PENDING;
+}

@@ -42,7 +42,7 @@ AERROR Failure(const Reply& reply, AERROR refusal) {
   constexpr std::array kTold = {AERROR::AUTH_FAILED, AERROR::AUTH_RETRY, AERROR::CERT_INVALID,
                                 AERROR::CERT_NEED_CONFIRM};
   if (std::ranges::count(kTold, reply.sign_in)) return reply.sign_in;
-  if (reply.code == Reply::kTooLate) return AERROR::RETRY;
+  if (reply.code == Reply::kTooLate) return AERROR::PENDING;
   // Pure-FTPd says that with a code for trouble which passes.
   const bool is_answer = reply.sign_in == AERROR::SUCCESS && reply.status >= kFirstRefusal;
   if ((is_answer || !reply.IsUnanswered()) && SaysNoRight(reply)) return AERROR::ACCESS_DENIED;
@@ -50,7 +50,6 @@ AERROR Failure(const Reply& reply, AERROR refusal) {
 }
 
 AERROR UploadFailure(const Reply& reply, char** msg) {
-  if (reply.code == Reply::kTooLate) return AERROR::RETRY_UPLOAD;
   // The server has got it, and can't write: mostly its disk is full. Where only the line breaks, it
   // has other codes.
   constexpr long kLocalError = 451, kNoSpace = 452;

@@ -4,6 +4,7 @@ bool MayBeOutage(AERROR result) {
   switch (result) {
     case AERROR::FAILED:
     case AERROR::RETRY:
+    case AERROR::PENDING:
     case AERROR::TIMEDOUT:
     case AERROR::FILE_WRITE_FAILED:
     case AERROR::RETRY_UPLOAD:

@@ -85,7 +85,7 @@ void ServerReturn::SetSecondForTest(milliseconds time) { g_second = time; }
 AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AERROR()>& call,
                              const std::function<AERROR()>& look, const Patience& patience,
                              bool* is_unanswered) {
-  const Clock::time_point begun = Clock::now();
+  Clock::time_point begun = Clock::now();
   int failures = 0;
   for (int tries = 1;; ++tries) {
     const Clock::time_point sent = Clock::now();
@@ -95,24 +95,27 @@ AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AER
 
     const nanoseconds took = Clock::now() - sent;
     const bool is_busy = result == AERROR::RETRY;
+    const bool was_late = result == AERROR::PENDING;  // Others came first, which is neither.
     const nanoseconds limit = Limit(is_busy ? patience.busy : patience.away);
-    if (!is_busy) ++failures;
+    if (!is_busy && !was_late) ++failures;
     // Before the look, and not after it: the call must meet what the look has found.
     const nanoseconds pause =
-        failures < kMostFailures
+        failures < kMostFailures && !was_late
             ? std::min(PauseAfter(tries, kLongestBusyPause), begun + limit - Clock::now())
             : nanoseconds(0);
     const bool goes_on = pause <= nanoseconds(0) || Pause(pause, patience);
     if (const AERROR answer =
-            goes_on ? AwaitAnswer(server, look, sent, limit, patience) : AERROR::CANCEL) {
+            goes_on ? AwaitAnswer(server, look, was_late ? sent + took : sent, limit, patience)
+                    : AERROR::CANCEL) {
       if (is_unanswered) *is_unanswered = IsNoWord(answer) || answer == AERROR::CANCEL;
       return answer;
     }
+    if (was_late) begun += Clock::now() - sent;
 
     // What takes long the connector has repeated itself. But one that has got nothing at all may
     // have waited on a line that the server has forgotten.
     const bool is_forgotten = result == AERROR::TIMEDOUT && failures == 1;
-    const bool is_in_time = begun + limit - Clock::now() > took;
+    const bool is_in_time = was_late || begun + limit - Clock::now() > took;
     if (failures == kMostFailures || !(is_in_time || is_forgotten))
       return is_busy ? AERROR::TIMEDOUT : result;
   }

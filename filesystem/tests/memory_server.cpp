@@ -480,7 +480,7 @@ AERROR MemoryServer::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> hand
   if (meanwhile) {
     meanwhile();
     handle->position = _FS_HANDLE::kNothingStored;
-    return AERROR::RETRY_UPLOAD;
+    return AERROR::PENDING;
   }
   Record(call);
   _FS_FILE_V2 stored = *rec;

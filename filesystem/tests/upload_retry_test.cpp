@@ -84,6 +84,22 @@ TEST_P(UploadRetry, OneThatABusyServerRefusesLooksAgainBeforeEachRepeat) {
   EXPECT_THAT(EndsOf("b"), ElementsAre(AERROR::ALREADY_EXISTS));
 }
 
+TEST_P(UploadRetry, OneThatHasWaitedForItsTurnGivesABusyServerAllOfItsTime) {
+  server->Put("a", "old");
+  Mount({.ini = "upload_retry_count=0"});
+  Sh("cat a");
+  const auto held = server->Hold(Op::kDelete, "a");
+  std::jthread save([&] { Sh("rm a; echo new > a"); });
+  ASSERT_TRUE(held->WaitForArrival());
+  std::this_thread::sleep_for(500ms);
+  platform::AdvanceClockForTest(2min);
+  server->Fail(Op::kUpload, AERROR::RETRY, 1, "a");
+  held->Open();
+  save.join();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("a"), "new\n");
+}
+
 TEST_P(UploadRetry, WhatTheServerHasThoughItsAnswerWasLostIsNotSentAgain) {
   server->Put("a", "old");
   Mount({.ini = "upload_retry_backoff=100"});

@@ -80,6 +80,10 @@ bool Transfer::IsGivenUp() const {
 AERROR Transfer::Send() {
   const std::shared_ptr<IProtocol_V2> protocol = node_.GetProtocol();
   if (!protocol) return SendOnce();
+  begun_ = platform::Now();
+  // Thousands of deletes may stand before it, for which no server is busy.
+  ticket->Wait(is_queued_ ? kNoTimeLimit.count() : node_.UploadDrainBudgetMs(),
+               [this] { return IsGivenUp(); });
   std::optional<AERROR> last;
   const auto give_up = [this] { return IsGivenUp() || node_.jobs().IsCancelled(); };
   Patience patience = ForPromise(give_up);
@@ -90,8 +94,8 @@ AERROR Transfer::Send() {
     // In that time the connector has also made the pause that the service has asked for.
     const auto took = std::chrono::ceil<std::chrono::seconds>(put_took_);
     patience.busy = std::max(patience.busy, (kLeastTries + 1) * took);
-    node_.jobs().SetUploadPauses(last == AERROR::RETRY);
-    return last == AERROR::RETRY ? *last : AERROR::SUCCESS;
+    node_.jobs().SetUploadPauses(MayCallAgain(*last));
+    return MayCallAgain(*last) ? *last : AERROR::SUCCESS;
   };
   const auto look = [&] {
     const AERROR result = node_.AskServer();
@@ -99,13 +103,12 @@ AERROR Transfer::Send() {
   };
   static_cast<void>(ServerReturn::Instance().Persist(*protocol, send, look, patience));
   node_.jobs().SetUploadPauses(false);
-  return last == AERROR::RETRY ? AERROR::FILE_WRITE_FAILED : *last;
+  return MayCallAgain(*last) ? AERROR::FILE_WRITE_FAILED : *last;
 }
 
 AERROR Transfer::SendOnce() {
   const std::shared_ptr<IProtocol_V2> protocol = node_.GetProtocol();
   const std::shared_ptr<FileUpload> parent = folder.lock();
-  begun_ = platform::Now();
   message.clear();
   cause = UPLOAD_CAUSE::kResult;
   may_pass = is_held_up = false;
@@ -188,11 +191,9 @@ AERROR Transfer::Prepare(IProtocol_V2* protocol) {
            node_.IsCacheOpened() ? "Folder or connector" : "Cache", path.c_str());
     return AERROR::FAILED;
   }
-  const auto given_up = [this] { return IsGivenUp(); };
-  // Thousands of deletes may stand before it.
-  if (!ticket->Wait(is_queued_ ? kNoTimeLimit.count() : node_.UploadDrainBudgetMs(), given_up)) {
+  if (!ticket->ready()) {
     is_held_up = PathOpChain::Instance().IsHeldUp(node_.GetMountPoint(), place, begun_);
-    return given_up() ? AERROR::UPLOAD_CANCELED : AERROR::TIMEDOUT;
+    return IsGivenUp() ? AERROR::UPLOAD_CANCELED : AERROR::TIMEDOUT;
   }
   if (!handle->IsOpened() || node_.GetFileSystem()->IsGoingAway()) return AERROR::UPLOAD_CANCELED;
   if (node_.IsUnlinked()) return AERROR::SUCCESS;  // Which Put() refuses.
@@ -315,19 +316,13 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
     }
     return result;
   };
-  const UPLOAD_FLAG flag = is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem;
-  AERROR result = send(flag);
-  // The connector has kept it back, as its turn came so late that somebody may have saved
-  // meanwhile.
-  const bool is_late =
-      result == AERROR::RETRY_UPLOAD && handle->position == _FS_HANDLE::kNothingStored;
-  if (result == AERROR::ALREADY_EXISTS || is_late) {
+  AERROR result = send(is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);
+  if (result == AERROR::ALREADY_EXISTS) {
     // Else it isn't the version that was last seen.
     const bool is_other = is_new || stored.id != item.id;
     result = is_other ? CheckNameIsOurs(protocol, stored) : AskWhose();
     // A server that gives a file a new tag at each look would refuse it for ever.
-    if (result == AERROR::SUCCESS && !has_landed())
-      result = send(is_late ? flag : UPLOAD_FLAG::kBrowser);
+    if (result == AERROR::SUCCESS && !has_landed()) result = send(UPLOAD_FLAG::kBrowser);
     if (result != AERROR::SUCCESS) stored.id = item.id;
   }
   if (result == AERROR::SUCCESS && !node_.server().ids_are_paths && !stored.id.empty()) {

@@ -191,7 +191,7 @@ TEST_F(Sftp, APrivateFileStaysPrivateWhenItsSaveHasToBeRepeated) {
               AERROR::SUCCESS);
   });
   ASSERT_TRUE(Eventually([&] { return reading.load(); }));
-  EXPECT_EQ(drive_->Move(&saved, root_, root_, "doc"), AERROR::RETRY);
+  EXPECT_EQ(drive_->Move(&saved, root_, root_, "doc"), AERROR::PENDING);
   ASSERT_EQ(drive_->Move(&saved, root_, root_, "doc"), AERROR::SUCCESS);
   EXPECT_EQ(fs::status(storage_.OnDisk("/doc")).permissions(), fs::perms(0600));
 }

@@ -85,6 +85,19 @@ TEST_F(Persistence, GivesALongerOne3SecondsForEachWhoComesLater) {
   EXPECT_EQ(Ask(), AERROR::SUCCESS);
 }
 
+// As where a connector has few sessions, and large files keep them for minutes.
+TEST_F(Persistence, AnswersForNoTimeInWhichOthersCameFirst) {
+  word = [this] {
+    if (calls > 4) return AERROR::SUCCESS;
+    const bool is_busy = calls == 4;
+    const auto turn = platform::Now() + (is_busy ? 0s : 50s);
+    while (platform::Now() < turn) std::this_thread::sleep_for(1ms);
+    return is_busy ? AERROR::RETRY : AERROR::PENDING;
+  };
+  EXPECT_EQ(Ask(), AERROR::SUCCESS);
+  EXPECT_EQ(looks, 4);
+}
+
 // The network is back only some time after the machine.
 TEST_F(Persistence, OutlastsASleepOfTheMachine) {
   bool has_slept = false;
