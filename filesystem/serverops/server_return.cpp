@@ -87,6 +87,7 @@ AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AER
                              bool* is_unanswered) {
   Clock::time_point begun = Clock::now();
   int failures = 0;
+  nanoseconds busy = Limit(patience.busy);
   for (int tries = 1;; ++tries) {
     const Clock::time_point sent = Clock::now();
     const AERROR result = call();
@@ -96,7 +97,8 @@ AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AER
     const nanoseconds took = Clock::now() - sent;
     const bool is_busy = result == AERROR::RETRY;
     const bool was_late = result == AERROR::PENDING;  // Others came first, which is neither.
-    const nanoseconds limit = Limit(is_busy ? patience.busy : patience.away);
+    if (is_busy) busy = std::max(busy, (patience.busy_calls + 1) * took);
+    const nanoseconds limit = is_busy ? busy : Limit(patience.away);
     if (!is_busy && !was_late) ++failures;
     // Before the look, and not after it: the call must meet what the look has found.
     const nanoseconds pause =

@@ -31,6 +31,9 @@ struct Patience {
   std::chrono::seconds away{20};
   std::chrono::seconds busy{20};
   std::chrono::seconds late{3};
+  // For so many calls `busy` is always long enough. Each may last as long as the pause that the
+  // service asks for, which the connector makes.
+  int busy_calls = 0;
   // For what must not end halfway, or whose program was told that it is done: only this ends the
   // wait, and not the program's end. The looks then run on the same thread, and may use its data.
   std::function<bool()> give_up = {};

@@ -1,6 +1,5 @@
 #include "filesystem/uploads/transfer.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "common/log.h"
@@ -14,8 +13,6 @@
 #include "filesystem/uploads/file_upload.h"
 
 namespace {
-
-constexpr int kLeastTries = 3;
 
 // The source of an upload, which notes what the connector takes.
 class NotedSource final : public ICacheIO {
@@ -87,13 +84,11 @@ AERROR Transfer::Send() {
   std::optional<AERROR> last;
   const auto give_up = [this] { return IsGivenUp() || node_.jobs().IsCancelled(); };
   Patience patience = ForPromise(give_up);
+  patience.busy_calls = 3;
   // All other failures have their attempts in SendWithRetries.
   const auto send = [&] {
     node_.jobs().SetUploadPauses(false);
     last = SendOnce();
-    // In that time the connector has also made the pause that the service has asked for.
-    const auto took = std::chrono::ceil<std::chrono::seconds>(put_took_);
-    patience.busy = std::max(patience.busy, (kLeastTries + 1) * took);
     node_.jobs().SetUploadPauses(MayCallAgain(*last));
     return MayCallAgain(*last) ? *last : AERROR::SUCCESS;
   };
@@ -123,9 +118,7 @@ AERROR Transfer::SendOnce() {
   if (prepared) result = CheckOthersWork(*protocol);  // As late as can be.
   const bool sending = result == AERROR::SUCCESS;
   _FS_FILE_V2 stored = item;
-  const platform::TimePoint sent = platform::Now();
   if (sending) result = Put(*protocol, stored);
-  put_took_ = platform::Now() - sent;
   if (result != AERROR::SUCCESS && !handle->IsOpened()) result = AERROR::UPLOAD_CANCELED;
   if (result != AERROR::SUCCESS && node_.server().ids_are_paths && handle->position > 0 &&
       stored.id.empty()) {

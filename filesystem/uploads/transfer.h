@@ -82,8 +82,7 @@ class Transfer {
 
   FileUpload& node_;
   const bool is_queued_;
-  platform::TimePoint begun_;  // The last attempt.
-  std::chrono::nanoseconds put_took_{0};
+  platform::TimePoint begun_;            // The last attempt.
   std::optional<_FS_FILE_V2> landed_;    // The server's record, once all is known to be there.
   bool may_be_overwritten_ = false;      // By what an earlier upload has sent.
   std::shared_ptr<const void> content_;  // Keeps the cached file open, also between attempts.
