@@ -231,7 +231,8 @@ _CURLRTN CURLImpl::Perform(const std::string& url, WriteFunction write, void* co
 CURLcode CURLImpl::Exchange() {
   sockets_.EndStranded();
   heard_before_sending_.reset();
-  sent_again_ = false;
+  sent_again_ = kept_back_ = false;
+  asked_ = platform::Now();
   CURLcode code = CURLE_OK;
   bool again = false;
   do {
@@ -259,6 +260,7 @@ CURLcode CURLImpl::Exchange() {
 // libcurl calls it again for a redirect or a challenge, which are answers, and when a connection
 // that it has used before ends without one.
 int CURLImpl::BeforeSending(void* self, char*, char*, int, int) {
+  constexpr std::chrono::seconds kLongWait{3};
   auto& request = *static_cast<CURLImpl*>(self);
   long heard = 0;
   curl_easy_getinfo(request.curl_, CURLINFO_HEADER_SIZE, &heard);
@@ -268,9 +270,12 @@ int CURLImpl::BeforeSending(void* self, char*, char*, int, int) {
   request.progress_.only_asks = std::ranges::count(kQuestions, OrEmpty(method)) > 0;
   request.sent_again_ |= request.heard_before_sending_ == heard;
   request.heard_before_sending_ = heard;
+  const bool is_late =
+      request.progress_.connecting && platform::Now() - request.asked_ >= kLongWait;
+  request.kept_back_ = (request.sent_again_ || is_late) && request.IsSentOnce();
   request.progress_.connecting = false;
   request.progress_.last_moved = TransferProgress::Clock::now();
-  return request.sent_again_ && request.IsSentOnce() ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+  return request.kept_back_ ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
 }
 
 // What a second DELETE doesn't find is gone, as it should be. But it may find what somebody else
@@ -292,8 +297,7 @@ CURLcode CURLImpl::Refusal() const {
 
 CURLcode CURLImpl::CodeForAbort() const {
   if (progress_.stalled) return CURLE_OPERATION_TIMEDOUT;
-  const bool was_lost = sent_again_ && IsSentOnce() && !progress_.Cancelled();
-  return was_lost ? CURLE_GOT_NOTHING : CodeForCancel();
+  return kept_back_ && !progress_.Cancelled() ? CURLE_GOT_NOTHING : CodeForCancel();
 }
 
 // A cancelled download has one code, whether bytes were flowing or the server was silent.

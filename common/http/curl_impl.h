@@ -16,6 +16,7 @@
 #include "common/http/progress.h"
 #include "common/http/proxy.h"
 #include "common/http/upload_context.h"
+#include "platform/clock.h"
 
 class SharedDnsCache;
 
@@ -125,7 +126,8 @@ class CURLImpl {
   // open whether it was done, that is RETRY. Somebody may save the file meanwhile, so only who can
   // look at it again may repeat that, after a pause of his own. Nor does libcurl send it again when
   // the connection ends without an answer, which is RETRY, too: a rename may have been done, and a
-  // second one would delete the renamed file and find nothing to put in its place.
+  // second one would delete the renamed file and find nothing to put in its place. So is what has
+  // waited for its connection for long, and was not sent.
   void LeaveRepeatingToCaller() { caller_repeats_ = true; }
 
   // A redirect that is not followed comes back as the 3xx answer that it is; one from https to http
@@ -228,6 +230,8 @@ class CURLImpl {
   void* read_context_ = nullptr;
   std::optional<long> heard_before_sending_;
   bool sent_again_ = false;
+  platform::TimePoint asked_;
+  bool kept_back_ = false;  // What only the caller may send now.
   AnswerReader reader_;
   Redirects redirects_ = Redirects::kAnyHost;
   TransferProgress progress_;

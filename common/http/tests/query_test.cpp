@@ -1,12 +1,14 @@
 #include "common/http/query.h"
 
 #include <future>
+#include <thread>
 
 #include "common/http/curl_logger.h"
 #include "common/http/query_logger.h"
 #include "common/http/tests/http_fixture.h"
 #include "common/log.h"
 #include "common/scope_exit.h"
+#include "platform/clock.h"
 #include "tests/support/recording_log.h"
 
 namespace test {
@@ -155,6 +157,24 @@ TEST_F(Queries, AChangeThatOnlyTheCallerMayRepeatGoesOutOnce) {
     EXPECT_EQ(QueryWithBackoff(pool_, method, send), AERROR::RETRY) << method;
     EXPECT_EQ(proxy_.Requests().size(), before + 2) << method;
   }
+}
+
+// Somebody may have saved the file while the server was out of reach.
+TEST_F(Queries, AChangeThatWaitsLongForItsConnectionIsLeftToTheCaller) {
+  const auto send = [&](CURLImpl& curl) {
+    curl.LeaveRepeatingToCaller();
+    curl.SetRequest("DELETE");
+    return get_(curl);
+  };
+  {
+    const std::jthread time_flies([](const std::stop_token& stop) {
+      while (!stop.stop_requested()) platform::AdvanceClockForTest(10s);
+    });
+    EXPECT_EQ(QueryWithBackoff(pool_, "Delete", send), AERROR::RETRY);
+    EXPECT_EQ(proxy_.Requests().size(), 0u);
+    EXPECT_EQ(QueryWithBackoff(pool_, "Get", get_), AERROR::SUCCESS);
+  }
+  EXPECT_EQ(QueryWithBackoff(pool_, "Delete", send), AERROR::SUCCESS);
 }
 
 TEST_F(Queries, ARefusalOfAChangeThatAnEarlierPassMayHaveCarriedOutSaysNothing) {
