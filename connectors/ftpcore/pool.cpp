@@ -117,7 +117,7 @@ bool pool::ExpectRoom(SignInRefusal refusal, const std::string& words, bool had_
   if (!trust_.Survives(refusal, now, had_place, others == 0)) return false;
   refusal_words_ = words;
   if (others > 0) {
-    admitted_ = others;
+    admitted_ = std::max(others - signing_in_, 1);
     const bool is_first = !std::exchange(limit_is_known_, true);
     const auto unclear = is_first ? kFirstUnclearLimitKept : kUnclearLimitKept;
     probe_again_ = now + (says_why ? kServerLimitKept : unclear);
@@ -176,11 +176,12 @@ Reply pool::get_con(const Request& request, std::unique_ptr<connection>& session
   if (request.MovesFile()) ++files_;
   if (request.upload) ++uploads_;
   if (!place.ok()) return place;
-  session = TakeIdle(request, false, spent);
+  const bool is_for_others = request.upload && !IsOneLeftBesideUploads();
+  if (!is_for_others) session = TakeIdle(request, false, spent);
   if (session) return {.code = CURLE_OK};
   const std::shared_ptr<Newcomer> newcomer = SignInAnother(std::exchange(spent, {}));
   freed_.wait(lock, [&] {
-    if (!newcomer->result) session = TakeIdle(request, true, spent);
+    if (!newcomer->result && !is_for_others) session = TakeIdle(request, true, spent);
     return newcomer->result || session;
   });
   if (session) {
@@ -189,7 +190,19 @@ Reply pool::get_con(const Request& request, std::unique_ptr<connection>& session
     return {.code = CURLE_OK};
   }
   session = std::move(newcomer->session);
-  return *newcomer->result;
+  if (!is_for_others || !newcomer->result->ok()) return *newcomer->result;
+  lock.unlock();
+  push_con(std::move(session), true, request);
+  return get_con(request, session, waits_since);
+}
+
+// With a place for one more upload. How many sessions the server takes may not be known yet.
+bool pool::IsOneLeftBesideUploads() const {
+  const auto now = Clock::now();
+  const int signed_in = in_use_ - 1 - signing_in_ + CountSignedInIdle();
+  const bool may_sign_in = in_use_ + CountSignedInIdle() <= max_sessions_ &&
+                           now >= trust_.next_try() && now >= probe_again_ && !limit_is_known_;
+  return uploads_ == 1 || signed_in > uploads_ || !may_sign_in;
 }
 
 Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& request,
@@ -244,6 +257,7 @@ std::shared_ptr<pool::Newcomer> pool::SignInAnother(Sessions spent) {
   std::erase_if(sign_ins_, [](const std::future<void>& sign_in) {
     return sign_in.wait_for(0s) == std::future_status::ready;
   });
+  ++signing_in_;
   const auto newcomer = std::make_shared<Newcomer>();
   newcomer->session = std::make_unique<connection>(settings_, line_);
   const auto sign_in = [this, newcomer, settings = settings_](Sessions closing) {
@@ -266,6 +280,7 @@ void pool::SignIn(Newcomer& newcomer, const Settings& settings) {
 void pool::Deliver(Newcomer& newcomer, const Reply& result) {
   std::unique_lock lock(mutex_);
   newcomer.result = result;
+  --signing_in_;
   freed_.notify_all();
   if (newcomer.awaited) return;
   lock.unlock();

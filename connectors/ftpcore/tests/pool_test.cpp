@@ -222,25 +222,30 @@ TEST_P(Pool, UploadsLeaveASessionToAllElse) {
     AERROR Write(_WRITEDATA*) override { return AERROR::NOT_SUPPORTED; }
     std::function<void()> meet;
   };
-  pool pool({.type = GetParam(),
-             .url = server_.Url(sftp_ ? "sftp" : "ftp"),
-             .user = test::kServerUser,
-             .password = test::kServerPassword,
-             .max_sessions = 2});
-  std::atomic<int> running = 0;
-  Source source([&] {
-    EXPECT_EQ(++running, 1);
-    EXPECT_TRUE(pool.Run(listing_).ok());
-    std::this_thread::sleep_for(500ms);
-    --running;
-  });
-  std::vector<std::jthread> uploads;
-  for (const char* path : {"/one", "/two"}) {
-    uploads.emplace_back([&, path] {
-      _UPLOADCTX body(nullptr, &source, 0, 1);
-      EXPECT_TRUE(pool.Run({.path = path, .upload = &body}).ok());
+  const auto upload_two = [&](const test::Server& server, int max_sessions) {
+    pool pool({.type = GetParam(),
+               .url = server.Url(sftp_ ? "sftp" : "ftp"),
+               .user = test::kServerUser,
+               .password = test::kServerPassword,
+               .max_sessions = max_sessions});
+    std::atomic<int> running = 0;
+    Source source([&] {
+      EXPECT_EQ(++running, 1);
+      EXPECT_TRUE(pool.Run(listing_).ok());
+      std::this_thread::sleep_for(500ms);
+      --running;
     });
-  }
+    std::vector<std::jthread> uploads;
+    for (const char* path : {"/one", "/two"}) {
+      uploads.emplace_back([&, path] {
+        _UPLOADCTX body(nullptr, &source, 0, 1);
+        EXPECT_TRUE(pool.Run({.path = path, .upload = &body}).ok());
+      });
+    }
+  };
+  upload_two(server_, 2);
+  // Nobody knows yet how many this one takes.
+  if (!sftp_) upload_two(test::Server(test::ServerKind::kProFtpd, {{"CLIENTS", "2"}}), 5);
 }
 
 TEST_P(Pool, NothingIsDeletedOrReplacedAfterALongSignIn) {
