@@ -56,8 +56,7 @@ Reply pool::Run(const Request& request) {
   constexpr auto kLongRest = 10s, kShortRest = 1s;
   // What a frozen server has got it carries out when it goes on.
   const auto rest = request.only_soon ? kShortRest : kLongRest;
-  // A file that goes up is in a queue with others, and would never get its turn within that time.
-  const auto begun = request.upload ? Clock::time_point::max() : Clock::now();
+  const auto begun = Clock::now();
   auto waits_since = begun;
   for (bool may_repeat = request.OnlyAsks();;) {
     std::unique_ptr<connection> session;
@@ -168,6 +167,7 @@ Reply pool::get_con(const Request& request, std::unique_ptr<connection>& session
                     Clock::time_point& waits_since) {
   Sessions spent;
   std::unique_lock lock(mutex_);
+  // A file that goes up awaits its turn among others, and looks when that has come.
   const bool is_short_change = request.only_soon && !request.upload;
   const Reply place = AwaitPlace(
       lock, request, is_short_change ? waits_since + kLongWait : Clock::time_point::max());

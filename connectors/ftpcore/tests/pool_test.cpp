@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <ctime>
+#include <semaphore>
 #include <thread>
 #include <utility>
 
@@ -20,6 +21,19 @@ namespace _FTP {
 namespace {
 
 using namespace std::chrono_literals;
+
+// Of a file with one byte.
+struct Source : ICacheIO {
+  explicit Source(std::function<void()> meet) : meet(std::move(meet)) {}
+  AERROR Read(_READDATA* request) override {
+    meet();
+    request->buffer[0] = 'x';
+    request->done = 1;
+    return AERROR::SUCCESS;
+  }
+  AERROR Write(_WRITEDATA*) override { return AERROR::NOT_SUPPORTED; }
+  std::function<void()> meet;
+};
 
 class Pool : public testing::TestWithParam<Settings::Type> {
  protected:
@@ -211,17 +225,6 @@ TEST_P(Pool, ADeleteThatHasBeenLookedAtGoesBeforeAllThatWait) {
 }
 
 TEST_P(Pool, UploadsLeaveASessionToAllElse) {
-  struct Source : ICacheIO {
-    explicit Source(std::function<void()> meet) : meet(std::move(meet)) {}
-    AERROR Read(_READDATA* request) override {
-      meet();
-      request->buffer[0] = 'x';
-      request->done = 1;
-      return AERROR::SUCCESS;
-    }
-    AERROR Write(_WRITEDATA*) override { return AERROR::NOT_SUPPORTED; }
-    std::function<void()> meet;
-  };
   const auto upload_two = [&](const test::Server& server, int max_sessions) {
     pool pool({.type = GetParam(),
                .url = server.Url(sftp_ ? "sftp" : "ftp"),
@@ -246,6 +249,24 @@ TEST_P(Pool, UploadsLeaveASessionToAllElse) {
   upload_two(server_, 2);
   // Nobody knows yet how many this one takes.
   if (!sftp_) upload_two(test::Server(test::ServerKind::kProFtpd, {{"CLIENTS", "2"}}), 5);
+}
+
+TEST_P(Pool, NothingIsReplacedAfterAWaitForOtherUploads) {
+  std::binary_semaphore has_begun{0};
+  Source slow([&] {
+    has_begun.release();
+    std::this_thread::sleep_for(4s);
+  });
+  const std::jthread other([&] {
+    _UPLOADCTX body(nullptr, &slow, 0, 1);
+    EXPECT_TRUE(pool_.Run({.path = "/other", .upload = &body}).ok());
+  });
+  has_begun.acquire();
+  Source ours([] {});
+  _UPLOADCTX body(nullptr, &ours, 0, 1);
+  const Request save{.path = "/file", .upload = &body, .only_soon = true};
+  EXPECT_EQ(pool_.Run(save).code, Reply::kTooLate) << "somebody may have saved it meanwhile";
+  EXPECT_TRUE(pool_.Run(save).ok());
 }
 
 TEST_P(Pool, NothingIsDeletedOrReplacedAfterALongSignIn) {
