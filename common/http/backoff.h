@@ -77,6 +77,26 @@ class NoLongPause {
   const bool outer_;
 };
 
+// While one that is `on` lives on this thread, its host has just looked whose the file is that a
+// call deletes, moves or replaces. After a pause that no longer holds. So until a request has
+// changed something, all leave repeating to the caller (see CURLImpl), be they only questions: the
+// host looks again.
+class FreshLook {
+ public:
+  explicit FreshLook(bool on) : outer_(std::exchange(holds_, holds_ || on)) {}
+  FreshLook(const FreshLook&) = delete;
+  FreshLook& operator=(const FreshLook&) = delete;
+  ~FreshLook() { holds_ = outer_; }
+
+  static bool Holds() { return holds_; }
+  // What comes after that must not end halfway.
+  static void EndWithChange() { holds_ = false; }
+
+ private:
+  inline static thread_local bool holds_ = false;
+  const bool outer_;
+};
+
 // While one lives on this thread, no pause outlasts that transfer: closing its handle ends it. Also
 // that after a request which must not itself be cut short, or which only asks.
 class PausesOf {

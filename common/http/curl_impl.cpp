@@ -93,7 +93,7 @@ void CURLImpl::Clear() {
   redirects_ = Redirects::kAnyHost;
   progress_ = {.curl = curl_, .line = std::move(progress_.line), .sockets = &sockets_};
   secret_ = false;
-  caller_repeats_ = false;
+  caller_repeats_ = is_question_ = false;
 
   ResetBody();
   SetPostFileSize(kNoSize);
@@ -267,7 +267,8 @@ int CURLImpl::BeforeSending(void* self, char*, char*, int, int) {
   const char* method = nullptr;
   curl_easy_getinfo(request.curl_, CURLINFO_EFFECTIVE_METHOD, &method);
   constexpr std::string_view kQuestions[] = {"GET", "HEAD", "OPTIONS", "PROPFIND"};
-  request.progress_.only_asks = std::ranges::count(kQuestions, OrEmpty(method)) > 0;
+  request.progress_.only_asks =
+      request.is_question_ || std::ranges::count(kQuestions, OrEmpty(method)) > 0;
   request.sent_again_ |= request.heard_before_sending_ == heard;
   request.heard_before_sending_ = heard;
   const bool is_late =

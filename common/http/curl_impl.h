@@ -130,6 +130,9 @@ class CURLImpl {
   // waited for its connection for long, and was not sent.
   void LeaveRepeatingToCaller() { caller_repeats_ = true; }
 
+  // For a POST that is only a question.
+  void OnlyAsk() { is_question_ = true; }
+
   // A redirect that is not followed comes back as the 3xx answer that it is; one from https to http
   // never is.
   void SetRedirects(Redirects redirects) { redirects_ = redirects; }
@@ -238,4 +241,5 @@ class CURLImpl {
   bool downloading_ = false;
   bool secret_ = false;
   bool caller_repeats_ = false;
+  bool is_question_ = false;
 };

@@ -64,6 +64,7 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
       return AERROR::RETRY;
     }
     const AutoPutCURL curl(pool);
+    if (FreshLook::Holds()) curl->LeaveRepeatingToCaller();
     const auto begun = std::chrono::steady_clock::now();
     _CURLRTN answer = builder(*curl);
     const bool is_open = IsOutcomeOpen(*curl, answer);
@@ -77,6 +78,7 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
     LogAnswer(*curl, answer, std::chrono::steady_clock::now() - begun);
 
     const bool is_busy = policy.IsBackoffCode(answer.status);
+    if (answer.Succeeded() && !is_busy && !curl->progress().only_asks) FreshLook::EndWithChange();
     const AERROR result = is_busy ? BackOff(answer) : OnStatus(answer);
     const bool calls_for_repeat =
         is_busy || answer.status == http::kTooManyRequests || (is_open && result == AERROR::RETRY);

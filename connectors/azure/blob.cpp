@@ -106,7 +106,6 @@ CURLImpl::Headers AzureBlob::HeadersFor(const Request& /*request*/) const {
 void AzureBlob::Prepare(CURLImpl& curl, const Request& request, long long content_length) const {
   curl.SetURL(UrlOf(request.path));
   curl.SetRequest(request.method);
-  if (request.caller_repeats) curl.LeaveRepeatingToCaller();
   for (const auto& [name, value] : request.query) curl.AddQuery(name, value);
   for (const auto& [name, value] : HeadersFor(request)) curl.AddHeader(name, value);
   curl.AddHeader("Content-Type", "");  // libcurl's own would go unsigned

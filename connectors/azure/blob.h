@@ -70,7 +70,6 @@ class AzureBlob : public HttpConnector {
     std::string path;  // nothing is encoded here
     CURLImpl::Arguments query = {};
     CURLImpl::Headers headers = {};
-    bool caller_repeats = false;  // see CURLImpl::LeaveRepeatingToCaller
   };
 
   // What an upload sends.

@@ -94,13 +94,13 @@ AERROR AzureFile::MoveFolder(const std::string& from, const std::string& to) {
 // The file is made with its final length, then its bytes are filled in.
 AERROR AzureFile::Store(const std::string& path, const Content& content, _CURLRTN& answer) {
   const char* const name = content.size < kRangeSize ? "UploadSimpleItem" : "UploadLargeItem";
-  Request create = {"PUT",
-                    path,
-                    {},
-                    {{"Content-Type", kOctetStream},
-                     {"x-ms-type", "file"},
-                     {"x-ms-content-length", std::to_string(content.size)}}};
-  create.caller_repeats = content.flag == UPLOAD_FLAG::kFileSystem;
+  const Request create = {"PUT",
+                          path,
+                          {},
+                          {{"Content-Type", kOctetStream},
+                           {"x-ms-type", "file"},
+                           {"x-ms-content-length", std::to_string(content.size)}}};
+  const FreshLook look(content.flag == UPLOAD_FLAG::kNewName);  // The service checks no names.
   // The old content is gone with this request, so an upload that is cancelled already stops here.
   if (!content.handle->IsOpened()) return AERROR::FAILED;
   const AERROR created = Ask(name, create, &answer);

@@ -131,9 +131,7 @@ AERROR AzureBlob::Delete(_FS_FILE_V2* record, char** msg) {
   const ExplainRefusals explain(msg);
   const std::string path = PathOf(record->id);
   if (path.empty()) return AERROR::ACCESS_DENIED;
-  Request request = DeleteRequest(path, record->attr & kAttrFolder);
-  request.caller_repeats = true;
-  return NotFoundAsFailure(Ask("Delete", request));
+  return NotFoundAsFailure(Ask("Delete", DeleteRequest(path, record->attr & kAttrFolder)));
 }
 
 AzureBlob::Request AzureBlob::DeleteRequest(const std::string& path, bool /*folder*/) const {
@@ -173,7 +171,7 @@ ObjectStore AzureBlob::Objects() {
             const AERROR result = Ask("Delete", {"DELETE", object.path}, &answer);
             const bool undecided =
                 answer.code != CURLE_OK || http::ClassOf(answer.status) == http::k5xx;
-            return undecided ? AERROR::TIMEDOUT : result;
+            return undecided && result != AERROR::RETRY ? AERROR::TIMEDOUT : result;
           },
       .look_up =
           [this](const StoredObject& object) {

@@ -133,6 +133,8 @@ BackBlazeB2::Session BackBlazeB2::session() const {
 }
 
 void BackBlazeB2::Address(CURLImpl& curl, const char* function) const {
+  const std::string_view name = function;
+  if (name.starts_with("b2_get_") || name.starts_with("b2_list_")) curl.OnlyAsk();
   AddressAt(curl, session().api_url, function);
 }
 

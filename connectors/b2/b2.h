@@ -122,9 +122,10 @@ class BackBlazeB2 : public HttpConnector {
                        bool with_content);
 
   AERROR GetUploadUrl(const char* name, const char* function, const JsonObject& body,
-                      UploadUrl* out, bool caller_repeats = false);
+                      UploadUrl* out);
   AERROR UploadUsingPost(const b2::Place& object, const std::string& content_type,
-                         _UPLOADCTX& content, const Reader& read, bool caller_repeats = false);
+                         _UPLOADCTX& content, const Reader& read,
+                         const std::function<AERROR()>& check);
   AERROR UploadLargeFile(const FileToSend& file, ReplacedVersion& replaced, const Reader& read);
   AERROR FillLargeFile(const std::string& file_id, const FileToSend& file,
                        ReplacedVersion& replaced, const Reader& read);

@@ -166,19 +166,12 @@ AERROR BackBlazeB2::FindFile(const std::string& file_id, const Reader& read) {
               {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
 }
 
-// By name, and the newest version of each name first. For a delete, and so as little repeated as
-// that: what somebody has stored during a wait would be among them.
+// By name, and the newest version of each name first.
 AERROR BackBlazeB2::ListVersions(const Place& item, bool is_file, std::vector<Version>* versions) {
-  const auto call = [&](const char* name, const char* function, const JsonObject& body,
-                        const StatusHandlers& handlers) {
-    return Call(name, function, body, handlers, {{http::kNotFound, AERROR::FILE_NOT_FOUND}},
-                /*caller_repeats=*/true);
-  };
   std::string prefix = item.prefix();
   if (is_file) {
     const auto read = [&](const JsonObject& file) { prefix = file.GetObject("fileName"); };
-    const AERROR result =
-        call("_GetFileInfo", "b2_get_file_info", JsonOf({{"fileId", item.rest}}), OnJson(read));
+    const AERROR result = FindFile(item.rest, read);
     if (result != AERROR::SUCCESS) return result;
   }
   const auto wanted = [&](const std::string& name) { return !is_file || name == prefix; };
@@ -193,5 +186,6 @@ AERROR BackBlazeB2::ListVersions(const Place& item, bool is_file, std::vector<Ve
     }
     return wanted(page["nextFileName"]) ? TurnPage(page, request) : AERROR::SUCCESS;
   };
-  return call("GetFileList_ObjectVersions", "b2_list_file_versions", request, OnJson(read));
+  return Call("GetFileList_ObjectVersions", "b2_list_file_versions", request, OnJson(read),
+              {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
 }

@@ -72,7 +72,7 @@ AERROR BackBlazeB2::Read(const char* id, long long offset, long long length,
 }
 
 AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                           _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) {
+                           _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** msg) {
   if (!source || !record) return AERROR::INVALID_PARAMETER;
   const ExplainRefusals explain(msg);
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s], name [%s]", __func__, OrEmpty(parent),
@@ -87,12 +87,13 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   // A newer version would hide what somebody else has put there, and deletes take all versions.
   _FS_FILE_V2 holder;
   const bool must_be_new = record->id.empty();
-  if (must_be_new) {
+  const auto check_name = [&] {
+    if (!must_be_new) return AERROR::SUCCESS;
     const AERROR look = FindNamed(object, &holder);
     record->id = holder.id;
-    if (look != AERROR::FILE_NOT_FOUND)
-      return look == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : look;
-  }
+    if (look == AERROR::FILE_NOT_FOUND) return AERROR::SUCCESS;
+    return look == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : look;
+  };
   const auto read = [&](const JsonObject& file) { b2::DescribeFile(object.bucket, file, record); };
   // B2 refuses a large file that has only one part.
   if (const long long usual = session().part_size; usual > 0 && record->size > usual) {
@@ -104,6 +105,7 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
       return result;
     };
     ReplacedVersion replaced(look, [this] { return unmounting(); });
+    if (const AERROR taken = check_name()) return taken;
     if (const AERROR noted = must_be_new ? AERROR::SUCCESS : replaced.Note()) return noted;
     const AERROR result = UploadLargeFile(
         {object, record->size, part_size, std::move(handle), source}, replaced, read);
@@ -111,14 +113,12 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
     return result;
   }
   _UPLOADCTX content(std::move(handle), source, 0, record->size);
-  return UploadUsingPost(object, get_mime_type_from_ext(record->name), content, read,
-                         flag == UPLOAD_FLAG::kFileSystem);
+  return UploadUsingPost(object, get_mime_type_from_ext(record->name), content, read, check_name);
 }
 
 AERROR BackBlazeB2::GetUploadUrl(const char* name, const char* function, const JsonObject& body,
-                                 UploadUrl* out, bool caller_repeats) {
+                                 UploadUrl* out) {
   const auto ask = [&](CURLImpl& curl) {
-    if (caller_repeats) curl.LeaveRepeatingToCaller();
     Address(curl, function);
     return PerformJson(curl, "POST", body);
   };
@@ -128,11 +128,12 @@ AERROR BackBlazeB2::GetUploadUrl(const char* name, const char* function, const J
   return Query<BusyBackoff>(name, ask, OnJson(read));
 }
 
+// `check` is asked last of all before each attempt.
 AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& content_type,
-                                    _UPLOADCTX& content, const Reader& read, bool caller_repeats) {
+                                    _UPLOADCTX& content, const Reader& read,
+                                    const std::function<AERROR()>& check) {
   UploadUrl address;
   const auto send = [&](CURLImpl& curl) {
-    if (caller_repeats) curl.LeaveRepeatingToCaller();
     AddressUpload(curl, address.url, address.token);
     curl.AddHeader("Content-Type", content_type);
     curl.AddHeader("X-Bz-File-Name", URLEncode(object.rest, /*encode_slash=*/false));
@@ -140,11 +141,12 @@ AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& cont
   };
   for (int attempt = 1;; ++attempt) {
     AERROR result = GetUploadUrl("GetUploadUrl", "b2_get_upload_url",
-                                 JsonOf({{"bucketId", object.bucket}}), &address, caller_repeats);
+                                 JsonOf({{"bucketId", object.bucket}}), &address);
+    if (result == AERROR::SUCCESS) result = check();
     if (result != AERROR::SUCCESS) return result;
     result = Query(__func__, send, OnSpentAddress(OnJson(read)), SpentAddress(), UploadErrors());
     const bool is_late = result == AERROR::TIMEDOUT;
-    if (result != AERROR::RETRY_UPLOAD && (!is_late || caller_repeats)) return result;
+    if (result != AERROR::RETRY_UPLOAD && (!is_late || FreshLook::Holds())) return result;
     if (attempt == kMostAttempts) return is_late ? result : AERROR::FAILED;
   }
 }

@@ -3,7 +3,8 @@
 #include "common/http/backoff.h"
 #include "common/records.h"
 
-// What a plug-in makes of its connector's class, which need not know of kAttrNoLongPause.
+// What a plug-in makes of its connector's class, which need not know of kAttrNoLongPause, nor that
+// a change may not pause (see FreshLook).
 template <class Class>
 class MarkedCalls final : public Class {
  public:
@@ -13,9 +14,11 @@ class MarkedCalls final : public Class {
     return Heed(out, [&] { return Class::GetFileInfo(id, out, msg); });
   }
   AERROR Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override {
+    const FreshLook look(IsMarkedFile(record));  // Not all other hosts repeat a move.
     return Heed(record, [&] { return Class::Rename(id, folder, record, msg); });
   }
   AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override {
+    const FreshLook look(IsMarkedFile(record));
     return Heed(record, [&] { return Class::Move(id, folder, record, msg); });
   }
   AERROR MoveDir(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override {
@@ -25,16 +28,33 @@ class MarkedCalls final : public Class {
     return Heed(record, [&] { return Class::CreateDirectory(parent, record, msg); });
   }
   AERROR Delete(_FS_FILE_V2* record, char** msg) override {
+    const FreshLook look(true);
     return Heed(record, [&] { return Class::Delete(record, msg); });
   }
   AERROR DeleteDirectory(_FS_FILE_V2* record, char** msg) override {
     return Heed(record, [&] { return Class::DeleteDirectory(record, msg); });
   }
+  AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override {
+    const bool has_path = Class::GetFeature() & (kFeaturePathIds | kFeatureStoredPathIds);
+    const bool replaces = record && (has_path || !record->id.empty());
+    const FreshLook look(flag == UPLOAD_FLAG::kFileSystem && replaces);
+    return Class::Upload(parent, std::move(handle), source, record, flag, msg);
+  }
 
  private:
+  static bool IsMarked(const _FS_FILE_V2* record) {
+    return record && record->attr & kAttrNoLongPause;
+  }
+
+  // A folder's move may take thousands of requests, and begins with what it can't lose.
+  static bool IsMarkedFile(const _FS_FILE_V2* record) {
+    return IsMarked(record) && !(record->attr & kAttrFolder);
+  }
+
   template <class Call>
   static AERROR Heed(_FS_FILE_V2* record, Call call) {
-    if (!record || !(record->attr & kAttrNoLongPause)) return call();
+    if (!IsMarked(record)) return call();
     record->attr &= ~kAttrNoLongPause;
     const NoLongPause no_long_pause(true);
     const AERROR result = call();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/http/backoff.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
@@ -65,6 +66,18 @@ AERROR EmptyTree(const ObjectStore& store, const std::string& prefix,
 
 }  // namespace
 
+AERROR RemoveCopied(const std::function<AERROR()>& remove, const std::function<bool()>& is_same) {
+  constexpr std::chrono::seconds kLongestPause{8};
+  for (std::chrono::seconds pause{1};; pause *= 2) {
+    const AERROR result = [&] {
+      const FreshLook look(true);
+      return remove();
+    }();
+    if (result != AERROR::RETRY) return result;
+    if (pause > kLongestPause || !WaitBeforeRetry(pause) || !is_same()) return AERROR::TIMEDOUT;
+  }
+}
+
 AERROR MoveObject(const ObjectStore& store, const StoredObject& source, const std::string& target) {
   if (source.path == target) return AERROR::SUCCESS;
   const AERROR copied = store.copy(source, target);
@@ -72,7 +85,8 @@ AERROR MoveObject(const ObjectStore& store, const StoredObject& source, const st
   const bool is_copied = copied == AERROR::SUCCESS || (copied == AERROR::ALREADY_EXISTS &&
                                                        HoldTheSame(store, source.path, target));
   if (!is_copied) return copied;
-  const AERROR removed = EnsureRemoved(store, source);
+  const AERROR removed = RemoveCopied([&] { return EnsureRemoved(store, source); },
+                                      [&] { return HoldTheSame(store, source.path, target); });
   // Where it isn't certain whose the copy is, it stays.
   if (removed == AERROR::SUCCESS || copied != AERROR::SUCCESS) return removed;
   return SettleCopy(store, source, target, removed);

@@ -29,6 +29,11 @@ struct ObjectStore {
   bool undo_copy = false;
 };
 
+// Runs `remove`, which deletes the source of a copy. When the service is too busy somebody may save
+// the source meanwhile, so before each repeat `is_same` looks whether the copy still has all of it.
+// TIMEDOUT: the source stays.
+AERROR RemoveCopied(const std::function<AERROR()>& remove, const std::function<bool()>& is_same);
+
 // A move onto itself succeeds without a request.
 AERROR MoveObject(const ObjectStore& store, const StoredObject& source, const std::string& target);
 

@@ -111,6 +111,8 @@ void DropboxBiz::SelectRoot(CURLImpl& curl) const {
 
 _CURLRTN DropboxBiz::PerformCall(CURLImpl& curl, const char* call,
                                  const JsonObject& arguments) const {
+  const std::string_view function = call;
+  if (function.starts_with("get_") || function.starts_with("list_")) curl.OnlyAsk();
   SelectRoot(curl);
   return Perform(curl, "POST", api_ + "/files/" + call, arguments);
 }

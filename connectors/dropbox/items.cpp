@@ -180,12 +180,8 @@ AERROR DropboxBiz::Delete(_FS_FILE_V2* record, char** msg) {
         "Delete", path, [](const JsonObject& /*entry*/) { return AERROR::DIR_NOT_EMPTY; });
     if (result != AERROR::SUCCESS) return result;
   }
-  const auto ask = [&](CURLImpl& curl) {
-    curl.LeaveRepeatingToCaller();
-    return PerformCall(curl, "delete_v2", JsonOf({{"path", path}}));
-  };
   _CURLRTN answer;
-  const AERROR result = Query<Backoff>("Delete", ask, {}, {}, {}, &answer);
+  const AERROR result = Call("Delete", "delete_v2", JsonOf({{"path", path}}), {}, &answer);
   return IsMissing(answer, "error/path_lookup/.tag") ? AERROR::FILE_NOT_FOUND : result;
 }
 

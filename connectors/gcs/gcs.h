@@ -94,8 +94,8 @@ class GoogleCloudStorage : public OAuthService {
 
   ObjectStore Store();
   AERROR CopyObject(const Location& source, const Location& target, _FS_FILE_V2* out, bool is_file);
-  AERROR DeleteOne(const Location& location, bool caller_repeats = false);
-  AERROR Remove(const Location& location, bool caller_repeats = false);
+  AERROR DeleteOne(const Location& location);
+  AERROR Remove(const Location& location);
   AERROR CreateDirectoryBucket(const std::string& bucket, _FS_FILE_V2* out);
 
   // Each version of an object has a generation. That of one which doesn't exist is 0.

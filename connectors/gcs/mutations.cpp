@@ -150,8 +150,7 @@ AERROR GoogleCloudStorage::CreateDirectoryBucket(const std::string& bucket, _FS_
 
 AERROR GoogleCloudStorage::Delete(_FS_FILE_V2* record, char** msg) {
   const ExplainRefusals explain(msg);
-  return record ? DeleteOne(Location(record->id), /*caller_repeats=*/true)
-                : AERROR::INVALID_PARAMETER;
+  return record ? DeleteOne(Location(record->id)) : AERROR::INVALID_PARAMETER;
 }
 
 AERROR GoogleCloudStorage::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
@@ -162,11 +161,11 @@ AERROR GoogleCloudStorage::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
   return has_tree ? DeleteTree(Store(), folder.Id(), GoesWithContent(*record)) : DeleteOne(folder);
 }
 
-AERROR GoogleCloudStorage::DeleteOne(const Location& location, bool caller_repeats) {
+AERROR GoogleCloudStorage::DeleteOne(const Location& location) {
   if (location.bucket.empty()) return AERROR::ACCESS_DENIED;
   TS_LOG(DEBUG, kLogProtocol, "%s bucket_name [%s], key [%s]", "Delete", location.bucket.c_str(),
          location.name.c_str());
-  const AERROR result = Remove(location, caller_repeats);
+  const AERROR result = Remove(location);
   if (result != AERROR::FILE_NOT_FOUND) return result;
   if (!location.name.ends_with('/')) return AERROR::FAILED;
   TS_LOG(DEBUG, kLogProtocol, "DeleteObject no directory marker to delete (implicit folder): %s",
@@ -174,11 +173,8 @@ AERROR GoogleCloudStorage::DeleteOne(const Location& location, bool caller_repea
   return AERROR::SUCCESS;
 }
 
-AERROR GoogleCloudStorage::Remove(const Location& location, bool caller_repeats) {
-  const auto ask = [&](CURLImpl& curl) {
-    if (caller_repeats) curl.LeaveRepeatingToCaller();
-    return Perform(curl, "DELETE", UrlOf(location));
-  };
+AERROR GoogleCloudStorage::Remove(const Location& location) {
+  const auto ask = [&](CURLImpl& curl) { return Perform(curl, "DELETE", UrlOf(location)); };
   return Ask(location.IsObject() ? "DeleteObject" : "DeleteBucket", ask, {},
              {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
 }

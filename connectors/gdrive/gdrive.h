@@ -99,7 +99,7 @@ class GoogleDrive : public OAuthService {
                    const std::function<void(const JsonObject& entry)>& visit);
   void NoteUnshownItemIn(const std::string& folder);
   bool HoldsUnshownItems(const std::string& folder) const;
-  AERROR LookUp(const std::string& id, JsonObject& item, bool before_delete = false);
+  AERROR LookUp(const std::string& id, JsonObject& item);
 
   AERROR Patch(const char* name, const std::string& id, const CURLImpl::Arguments& arguments,
                const JsonObject& change, JsonObject& item);

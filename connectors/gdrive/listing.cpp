@@ -123,9 +123,8 @@ AERROR GoogleDrive::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
 }
 
 // Also finds what is in the bin.
-AERROR GoogleDrive::LookUp(const std::string& id, JsonObject& item, bool before_delete) {
+AERROR GoogleDrive::LookUp(const std::string& id, JsonObject& item) {
   const auto ask = [&](CURLImpl& curl) {
-    if (before_delete) curl.LeaveRepeatingToCaller();
     AskFor(curl, kRecordAndTrashFields);
     return Get(curl, FileUrl(id));
   };

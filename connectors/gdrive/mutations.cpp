@@ -91,7 +91,7 @@ AERROR GoogleDrive::Delete(_FS_FILE_V2* record, char** msg) {
   const std::string id = record->id;
   const bool must_be_empty = record->attr & kAttrFolder && !GoesWithContent(*record);
   JsonObject item;
-  const AERROR found = LookUp(id, item, /*before_delete=*/true);
+  const AERROR found = LookUp(id, item);
   if (found == AERROR::RETRY) return found;
   if (found == AERROR::SUCCESS) {
     static_cast<void>(FillData(item, record));  // else the known parents decide
@@ -137,7 +137,6 @@ AERROR GoogleDrive::Remove(const _FS_FILE_V2& record, bool may_delete) {
     return Patch("Delete", record.id, {}, JsonOf({{"trashed", true}}), item);
   }
   return Ask("Delete", [&](CURLImpl& curl) {
-    curl.LeaveRepeatingToCaller();
     AskFor(curl, "");
     return Perform(curl, "DELETE", FileUrl(record.id));
   });

@@ -95,10 +95,7 @@ AERROR DriveApi::Delete(_FS_FILE_V2* record, char** msg) {
   if (!record) return AERROR::INVALID_PARAMETER;
   const std::optional<std::string> url = GetUrl(record->id.c_str());
   if (!url) return AERROR::FAILED;
-  const auto ask = [&](CURLImpl& curl) {
-    curl.LeaveRepeatingToCaller();
-    return Perform(curl, "DELETE", *url);
-  };
+  const auto ask = [&](CURLImpl& curl) { return Perform(curl, "DELETE", *url); };
   const AERROR result = Query("Delete", ask, {}, {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
   if (result == AERROR::SUCCESS && shown()) shown()->Forget(record->id);
   return result;

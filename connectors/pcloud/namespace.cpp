@@ -74,9 +74,7 @@ AERROR PCloud::CopyAndDelete(const std::string& from, const std::string& target,
     // Also when the request went out twice: whose the copy is shows by its content.
     return is_taken ? AERROR::ALREADY_EXISTS : copied;
   };
-  store.remove = [&](const StoredObject& source) {
-    return Remove(kDeleteFile, source.path, /*caller_repeats=*/false);
-  };
+  store.remove = [&](const StoredObject& source) { return Remove(kDeleteFile, source.path); };
   store.look_up = [&](const StoredObject& source) {
     _FS_FILE_V2 found;
     return GetFileInfo(source.path.c_str(), &found, nullptr);
@@ -111,12 +109,11 @@ AERROR PCloud::Delete(_FS_FILE_V2* record, char** msg) {
   const std::string_view function = !IsFolder(*record)         ? kDeleteFile
                                     : GoesWithContent(*record) ? "/deletefolderrecursive"
                                                                : "/deletefolder";
-  return Remove(function, record->id, /*caller_repeats=*/true);
+  return Remove(function, record->id);
 }
 
-AERROR PCloud::Remove(std::string_view function, const std::string& path, bool caller_repeats) {
+AERROR PCloud::Remove(std::string_view function, const std::string& path) {
   const auto remove = [&](CURLImpl& curl) {
-    if (caller_repeats) curl.LeaveRepeatingToCaller();
     return Call(curl, "POST", api_base_ + std::string(function), {{"path", path}});
   };
   const auto check_file = [](const JsonObject& answer) {

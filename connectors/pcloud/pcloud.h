@@ -68,7 +68,7 @@ class PCloud : public PathService {
   AERROR Relocate(const char* name, const std::string& from, const std::string& to,
                   _FS_FILE_V2* record);
   AERROR CopyAndDelete(const std::string& from, const std::string& target, _FS_FILE_V2* record);
-  AERROR Remove(std::string_view function, const std::string& path, bool caller_repeats);
+  AERROR Remove(std::string_view function, const std::string& path);
 
   std::string api_base_ = Endpoint("pcloud", "https://api.pcloud.com");
   LinkCache links_;

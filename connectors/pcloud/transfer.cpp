@@ -74,7 +74,6 @@ AERROR PCloud::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   const bool must_be_new = flag == UPLOAD_FLAG::kNewName;
   _UPLOADCTX file(std::move(handle), source, 0, record->size);
   const auto send = [&](CURLImpl& curl) {
-    if (flag == UPLOAD_FLAG::kFileSystem) curl.LeaveRepeatingToCaller();
     curl.SetURL(api_base_ + "/uploadfile");
     if (*parent) curl.AddQuery("path", parent);
     curl.AddQuery("filename", record->name);

@@ -58,7 +58,7 @@ AERROR Swift::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   const std::string path = PathOf(record->id);
   if (path.empty()) return AERROR::ACCESS_DENIED;
   return record->id.ends_with('/') || !IsObject(path) ? DeleteEmptyFolder(path)
-                                                      : DeleteObject(path, /*caller_repeats=*/true);
+                                                      : DeleteObject(path);
 }
 
 AERROR Swift::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
@@ -85,16 +85,16 @@ AERROR Swift::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
 }
 
 // The manifest goes first, so that no file is ever left without its segments.
-AERROR Swift::DeleteObject(const std::string& path, bool caller_repeats) {
+AERROR Swift::DeleteObject(const std::string& path) {
   Segments segments;
   AERROR result = segments_.Find(path, segments);
+  if (result == AERROR::RETRY) return result;
   const bool was_there = result == AERROR::SUCCESS;
   if (was_there || result == AERROR::FILE_READ_FAILED) {
-    result = Ask("_Delete", {.method = "DELETE", .path = path, .caller_repeats = caller_repeats});
+    result = Ask("_Delete", {"DELETE", path});
   }
   // Perhaps only the answer was lost. Nobody would look for the segments later.
-  const Request look = {.method = "HEAD", .path = path, .caller_repeats = true};
-  if (result == AERROR::RETRY && Ask("_Delete", look) == AERROR::FILE_NOT_FOUND)
+  if (result == AERROR::RETRY && Ask("_Delete", {"HEAD", path}) == AERROR::FILE_NOT_FOUND)
     result = AERROR::FILE_NOT_FOUND;
   if (was_there && result == AERROR::FILE_NOT_FOUND) result = AERROR::SUCCESS;
   if (result == AERROR::SUCCESS) segments_.Release(segments);

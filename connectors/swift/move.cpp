@@ -18,9 +18,7 @@ AERROR Swift::Move(const char* id, const char* folder, _FS_FILE_V2* record, char
   if (!to) return AERROR::INVALID_NAME;
   if (!IsObject(from) || !IsObject(*to)) return AERROR::ACCESS_DENIED;
   if (from != *to) {
-    // The file browser asks for a new name, and doesn't repeat.
-    const bool caller_repeats = !(record->attr & kAttrMustBeNew);
-    const AERROR result = MoveInternal(from, *to, caller_repeats);
+    const AERROR result = MoveInternal(from, *to);
     if (result != AERROR::SUCCESS) return result;
     if (LookUp(*to, Kind::kFile, record) != AERROR::SUCCESS) {
       TS_LOG(WARNING, kLogProtocol, "%s [%s] is moved, but its new time is not known", __func__,
@@ -34,23 +32,30 @@ AERROR Swift::Move(const char* id, const char* folder, _FS_FILE_V2* record, char
 // A copy takes no condition for the name that it gets. What has the name is our own copy if the
 // answer to an earlier attempt was lost.
 AERROR Swift::CheckNewName(const std::string& from, const std::string& to) {
+  bool is_copied = false;
+  const AERROR found = CompareCopy(from, to, is_copied);
+  if (found == AERROR::FILE_NOT_FOUND) return AERROR::SUCCESS;
+  return found == AERROR::SUCCESS && !is_copied ? AERROR::ALREADY_EXISTS : found;
+}
+
+// FILE_NOT_FOUND when nothing has the name `to`.
+AERROR Swift::CompareCopy(const std::string& from, const std::string& to, bool& is_same) {
   _CURLRTN source, target;
   const AERROR found = Ask("Move", {"HEAD", to, ObjectItself()}, &target);
-  if (found != AERROR::SUCCESS) return found == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : found;
+  if (found != AERROR::SUCCESS) return found;
   // What is joined from other objects or links to one is itself empty, as many files are.
-  const auto is_same = [&](const char* header) {
+  const auto is_alike = [&](const char* header) {
     return source.Header(header) == target.Header(header);
   };
-  const bool is_copied = !IsPlaceholder(target) &&
-                         Ask("Move", {"HEAD", from, ObjectItself()}, &source) == AERROR::SUCCESS &&
-                         is_same("ETag") && is_same("X-Object-Manifest") &&
-                         is_same("X-Symlink-Target");
-  return is_copied ? AERROR::SUCCESS : AERROR::ALREADY_EXISTS;
+  is_same = !IsPlaceholder(target) &&
+            Ask("Move", {"HEAD", from, ObjectItself()}, &source) == AERROR::SUCCESS &&
+            is_alike("ETag") && is_alike("X-Object-Manifest") && is_alike("X-Symlink-Target");
+  return found;
 }
 
 // Fails when the source can't be deleted: the copy stays beside it. FILE_NOT_FOUND without a
 // source, ALREADY_EXISTS when somebody else's file has the name.
-AERROR Swift::MoveInternal(const std::string& from, const std::string& to, bool caller_repeats) {
+AERROR Swift::MoveInternal(const std::string& from, const std::string& to) {
   TS_LOG(DEBUG, kLogProtocol, "%s src_path [%s] dst_path [%s]", __func__, from.c_str(), to.c_str());
   if (!IsObject(to)) return AERROR::ACCESS_DENIED;  // the server would make a container instead
   if (const AERROR refusal = CheckNewName(from, to); refusal != AERROR::SUCCESS) return refusal;
@@ -66,19 +71,21 @@ AERROR Swift::MoveInternal(const std::string& from, const std::string& to, bool 
   const auto copy = [&](CURLImpl& curl) {
     Prepare(curl, put);
     curl.ExpectLateAnswer();
-    if (caller_repeats) curl.LeaveRepeatingToCaller();
     return curl.PerformPost({});
   };
   const AERROR copied = Query<Backoff>(__func__, copy, {{http::k2xx, CheckChanged}});
   if (copied != AERROR::SUCCESS) return copied;
 
   const auto remove_source = [&] {
-    const AERROR result =
-        Ask("_Delete", {.method = "DELETE", .path = from, .caller_repeats = caller_repeats});
+    const AERROR result = Ask("_Delete", {"DELETE", from});
     return result == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : result;
   };
-  AERROR removed = remove_source();
-  if (removed != AERROR::SUCCESS && removed != AERROR::RETRY) removed = remove_source();
+  const auto is_same = [&, same = false]() mutable {
+    return CompareCopy(from, to, same) == AERROR::SUCCESS && same;
+  };
+  AERROR removed = RemoveCopied(remove_source, is_same);
+  if (removed != AERROR::SUCCESS && removed != AERROR::TIMEDOUT)
+    removed = RemoveCopied(remove_source, is_same);
   if (removed == AERROR::SUCCESS) {
     segments_.Unshare(segments, to);
   } else {

@@ -38,6 +38,7 @@ AERROR SegmentKeeper::Find(const std::string& path, Segments& segments) const {
     if (IsObject(segment)) segments.push_back(std::move(segment));
   };
   const AERROR fetched = ask_(kQueryName, {"GET", path, ObjectItself(), Newest()}, &answer);
+  if (fetched == AERROR::RETRY) return fetched;
   return fetched == AERROR::SUCCESS && ReadArray(answer, take) ? AERROR::SUCCESS
                                                                : AERROR::FILE_READ_FAILED;
 }

@@ -90,8 +90,7 @@ class Swift : public HttpConnector {
     std::shared_ptr<_FS_HANDLE> handle;
     ICacheIO* source;
     long long size;
-    bool must_be_new;             // What has the name by now is to stay.
-    bool caller_repeats = false;  // see CURLImpl::LeaveRepeatingToCaller
+    bool must_be_new;  // What has the name by now is to stay.
   };
 
   // What a look-up is after: a file and a folder may have one name.
@@ -131,12 +130,13 @@ class Swift : public HttpConnector {
 
   // items.cpp
   AERROR MakeFolder(const std::string& path, _CURLRTN& answer);
-  AERROR DeleteObject(const std::string& path, bool caller_repeats = false);
+  AERROR DeleteObject(const std::string& path);
   AERROR DeleteEmptyFolder(const std::string& path);
 
   // move.cpp
   AERROR CheckNewName(const std::string& from, const std::string& to);
-  AERROR MoveInternal(const std::string& from, const std::string& to, bool caller_repeats = false);
+  AERROR CompareCopy(const std::string& from, const std::string& to, bool& is_same);
+  AERROR MoveInternal(const std::string& from, const std::string& to);
   AERROR MoveContent(const std::string& from, const std::string& to);
 
   // transfer.cpp

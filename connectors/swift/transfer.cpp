@@ -69,9 +69,10 @@ AERROR Swift::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICa
   if (!path) return AERROR::INVALID_NAME;
   if (!IsObject(*path)) return AERROR::ACCESS_DENIED;  // the root holds no files
 
-  const Content content = {std::move(handle), source, record->size, flag == UPLOAD_FLAG::kNewName,
-                           flag == UPLOAD_FLAG::kFileSystem};
-  if (content.must_be_new && !spares_taken_names_.load().value_or(false)) {
+  const Content content = {std::move(handle), source, record->size, flag == UPLOAD_FLAG::kNewName};
+  const bool must_look = content.must_be_new && !spares_taken_names_.load().value_or(false);
+  const FreshLook fresh(must_look);
+  if (must_look) {
     const AERROR look = Ask(__func__, {"HEAD", *path});
     if (look != AERROR::FILE_NOT_FOUND) {
       content.handle->position = _FS_HANDLE::kNothingStored;
@@ -102,8 +103,7 @@ void Swift::TryTakenName(const std::string& path, const Content& content, _CURLR
 AERROR Swift::UploadSmallObject(const std::string& path, const Content& content, _CURLRTN& answer) {
   _UPLOADCTX body(content.handle, content.source, 0, content.size);
   const auto put = [&](CURLImpl& curl) {
-    PreparePut(curl, {.method = "PUT", .path = path, .caller_repeats = content.caller_repeats},
-               content);
+    PreparePut(curl, {"PUT", path}, content);
     return Send(curl, body);
   };
   return Query<Backoff>(__func__, put, {{http::k2xx, CheckChanged}}, NameIsTaken(), UploadErrors(),

@@ -316,24 +316,36 @@ TEST_P(Conformance, WhatWasDeletedIsMissing) {
   EXPECT_THAT(c.Names(folder_), ElementsAre("file2"));
 }
 
-// Somebody may save the file while the service is waited for.
-TEST_P(Conformance, ADeleteThatABusyServiceRefusesIsRepeatedByWhoCanLookFirst) {
+// Somebody may save the file while the service is waited for, and many a change begins with a
+// question of the connector's own.
+TEST_P(Conformance, AChangeThatABusyServiceHoldsUpIsRepeatedByWhoCanLookFirst) {
   Connection& c = *connection_;
-  const Item file = c.Put(folder_, "file", "data");
-  if (!storage_->AnswerChange(429, /*done=*/false)) GTEST_SKIP() << "it is never busy";
-  EXPECT_EQ(c.Delete(folder_, file), AERROR::RETRY);
-  EXPECT_THAT(c.Names(folder_), ElementsAre("file"));
-  EXPECT_EQ(c.Delete(folder_, file), AERROR::SUCCESS);
-}
-
-TEST_P(Conformance, ASaveThatABusyServiceRefusesIsRepeatedByWhoCanLookFirst) {
-  if (row().compares_versions) GTEST_SKIP() << "the service itself spares what others save";
-  Connection& c = *connection_;
-  Item file = c.Put(folder_, "file", "old");
-  if (!storage_->AnswerChange(429, /*done=*/false)) GTEST_SKIP() << "it is never busy";
-  EXPECT_EQ(c.Upload(folder_, &file, "new"), AERROR::RETRY);
-  EXPECT_EQ(c.Content(c.Child(folder_, "file")), "old");
-  EXPECT_EQ(c.Upload(folder_, &file, "new"), AERROR::SUCCESS);
+  const struct {
+    const char* name;
+    std::function<AERROR(Item)> change;
+  } cases[] = {
+      {"delete", [&](Item file) { return c.Delete(folder_, file); }},
+      {"save", [&](Item file) { return c.Upload(folder_, &file, "new"); }},
+      {"rename",
+       [&](Item file) {
+         file.attr |= kAttrNoLongPause;
+         return c.Move(&file, folder_, folder_, file.name + " renamed");
+       }},
+  };
+  for (const bool is_first : {true, false}) {
+    for (const auto& [name, change] : cases) {
+      if (name == std::string("rename") && !row().moves_files) continue;
+      SCOPED_TRACE(string_format("%s, %s", name, is_first ? "its first request" : "the change"));
+      const Item file = c.Put(folder_, name + std::to_string(is_first), "old");
+      const bool is_busy =
+          is_first ? storage_->RefuseNext(429) : storage_->AnswerChange(429, /*done=*/false);
+      if (!is_busy) GTEST_SKIP() << "it is never busy";
+      EXPECT_EQ(change(file), AERROR::RETRY);
+      EXPECT_EQ(c.Content(c.Child(folder_, file.name)), "old");
+      // Some say how long they want to be left alone.
+      EXPECT_TRUE(Eventually([&] { return change(file) == AERROR::SUCCESS; }));
+    }
+  }
 }
 
 // Of the next attempt the service says that there is no such file, or that the name is taken.

@@ -34,8 +34,10 @@ class Storage {
   virtual void Start() = 0;
   virtual void Freeze() = 0;
   virtual void Thaw() = 0;
-  // The next change is answered with this status, whether `done` or not. False where the server
-  // can't be made to.
+  // The next request, whatever it is, is refused with this status. False where the server can't be
+  // made to.
+  virtual bool RefuseNext(int /*status*/) { return false; }
+  // The next change is answered with this status, whether `done` or not.
   virtual bool AnswerChange(int /*status*/, bool /*done*/) { return false; }
 };
 
@@ -56,7 +58,6 @@ struct ConformanceRow {
   bool moves_files = true;  // Otherwise a rename or move must fail and change nothing.
   bool moves_folders = true;
   bool uploads_in_place = false;   // A broken upload may spoil the old content.
-  bool compares_versions = false;  // An upload names the one that it replaces.
   std::string forbidden_in_names;  // Characters.
 };
 

@@ -176,7 +176,6 @@ AERROR WebDAV::Delete(_FS_FILE_V2* record, char** msg) {
   const AERROR result = Query<WebDAVDeleteBackoff>(
       __func__,
       [&](CURLImpl& curl) {
-        curl.LeaveRepeatingToCaller();
         if (item_alone) curl.AddHeader("Depth", "0");
         if (!tag.empty() && keeps_tags_) curl.AddHeader("If-Match", tag);
         return SendBare(curl, "DELETE", record->id, folder);

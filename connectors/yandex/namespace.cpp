@@ -86,11 +86,7 @@ AERROR Yandex::Delete(_FS_FILE_V2* record, char** msg) {
             {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
     if (refusal != AERROR::SUCCESS) return refusal;
   }
-  const auto ask = [&](CURLImpl& curl) {
-    curl.LeaveRepeatingToCaller();
-    return Resources("DELETE", "", {{"path", record->id}})(curl);
-  };
-  return Ask(__func__, ask, OnceFinished(__func__));
+  return Ask(__func__, Resources("DELETE", "", {{"path", record->id}}), OnceFinished(__func__));
 }
 
 AERROR Yandex::GetShareableLink(_FS_FILE_V2* record, std::string& link) {

@@ -34,13 +34,8 @@ AERROR Yandex::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   const std::string path = JoinPath(parent, record->name);
   Link link;
   const char* const overwrite = flag == UPLOAD_FLAG::kNewName ? "false" : "true";
-  const bool caller_repeats = flag == UPLOAD_FLAG::kFileSystem;
-  const RequestBuilder ask_for_link =
+  const RequestBuilder ask =
       Resources("GET", "/upload", {{"path", path}, {"overwrite", overwrite}});
-  const auto ask = [&](CURLImpl& curl) {
-    if (caller_repeats) curl.LeaveRepeatingToCaller();
-    return ask_for_link(curl);
-  };
   const auto closed = [&] { return handle && !handle->IsOpened(); };
   const AERROR asked = FindLink("Upload", ask, closed, &link);
   if (asked != AERROR::SUCCESS) return asked;
@@ -49,7 +44,6 @@ AERROR Yandex::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   DigestedSource sent(*source, EVP_md5());
   _UPLOADCTX file(handle, &sent, 0, record->size);
   const auto send = [&](CURLImpl& curl) {
-    if (caller_repeats) curl.LeaveRepeatingToCaller();
     curl.SetURL(link.url);
     curl.KeepOutOfLog();
     curl.SetRequest(link.method);

@@ -159,6 +159,25 @@ TEST_F(Queries, AChangeThatOnlyTheCallerMayRepeatGoesOutOnce) {
   }
 }
 
+// After a pause nobody knows whose the file is that the next request deletes.
+TEST_F(Queries, UntilSomethingIsChangedNotEvenAQuestionPauses) {
+  const auto ask = [&](const char* method, bool only_asks = false) {
+    return QueryWithBackoff(pool_, method, [&](CURLImpl& curl) {
+      if (only_asks) curl.OnlyAsk();
+      curl.SetRequest(method);
+      return get_(curl);
+    });
+  };
+  const FreshLook look(true);
+  proxy_.Script({"page", "status 429", "page", "status 429", "page", "status 429"});
+  EXPECT_EQ(ask("GET"), AERROR::SUCCESS);
+  EXPECT_EQ(ask("GET"), AERROR::RETRY);
+  EXPECT_EQ(ask("POST", /*only_asks=*/true), AERROR::SUCCESS);
+  EXPECT_EQ(ask("GET"), AERROR::RETRY);
+  EXPECT_EQ(ask("POST"), AERROR::SUCCESS);
+  EXPECT_EQ(ask("GET"), AERROR::SUCCESS) << "what follows the change is done at all costs";
+}
+
 // Somebody may have saved the file while the server was out of reach.
 TEST_F(Queries, AChangeThatWaitsLongForItsConnectionIsLeftToTheCaller) {
   const auto send = [&](CURLImpl& curl) {

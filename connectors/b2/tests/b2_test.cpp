@@ -137,11 +137,11 @@ TEST_F(B2Test, ARefusalCountsByItsReason) {
                {504, "", AERROR::RETRY},
                {403, "access_denied", AERROR::ACCESS_DENIED},
                {403, "storage_cap_exceeded", AERROR::FAILED}};
+  Item file = drive().Put(box_, "f", "old");
   for (const auto& [status, code, result] : cases) {
     const auto refusal = fake::Object({{"code", code}, {"message", "Why it is so."}});
     service().Script({.path = "get_upload_url"},
                      Fault::Answer(fake::Response::Json(refusal, status)));
-    Item file = Named(std::string("f") + code);
     EXPECT_EQ(drive().Upload(box_, &file, "data"), result) << code;
   }
   EXPECT_EQ(drive().message(), "Why it is so.");
@@ -404,7 +404,8 @@ TEST(MountedB2, ADocumentIsSavedByRename) {
 
 CONNECTOR_CONFORMANCE({.name = "B2",
                        .start = test::Starts<B2Storage>,
-                       .lose_answer = fake::LosesAnswerTo<B2Storage>({.path = "upload_file/",
-                                                                      .times = 5}),
+                       .lose_answer = fake::LosesAnswerTo<B2Storage>(
+                           {.path = "upload_file/"},
+                           fake::Match{.path = "list_file_names", .skip = 1}),
                        .moves_files = false,
                        .moves_folders = false});

@@ -130,6 +130,7 @@ TEST_F(BoxTest, ARunningDriveTakesNoOtherAccount) {
   Fault busy = Fault::Status(429);
   busy.before = [&](fake::Request&) { sign_in("8"); };  // while the upload waits
   service().Script({"POST", "/content"}, busy);
+  EXPECT_EQ(drive().Upload(root_, &file, "second"), AERROR::RETRY);
   expect_refusal();
 
   service().ExpireToken();  // The host's word may be hours old.
@@ -459,5 +460,4 @@ CONNECTOR_CONFORMANCE({.name = "Box",
                        .start = test::Starts<BoxStorage>,
                        .lose_answer = fake::LosesAnswerTo<BoxStorage>(
                            {"POST", "/content"}, fake::Match{"OPTIONS", "/files"}),
-                       .compares_versions = true,
                        .forbidden_in_names = "\\"});

@@ -82,6 +82,22 @@ TEST_F(TreeMoveTest, WhatCannotWorkChangesNothing) {
   EXPECT_EQ(objects_, before);
 }
 
+TEST_F(TreeMoveTest, WhatSomebodySavesWhileABusyServiceKeepsTheSourceStays) {
+  for (const bool saves : {false, true}) {
+    objects_ = {"old"};
+    bool is_busy = true, is_new = false;
+    store_.remove = [&, remove = store_.remove](const StoredObject& object) {
+      is_new = saves;
+      if (std::exchange(is_busy, false)) return AERROR::RETRY;
+      return remove(object);
+    };
+    store_.checksum = [&](const std::string& path) { return path == "old" && is_new ? "2" : "1"; };
+    EXPECT_EQ(MoveObject(store_, {"old"}, "new"), saves ? AERROR::TIMEDOUT : AERROR::SUCCESS);
+    EXPECT_EQ(objects_.contains("old"), saves);
+    EXPECT_TRUE(objects_.contains("new"));
+  }
+}
+
 TEST_F(TreeMoveTest, ACopyIsUndoneOnlyWhenItsSourceIsSureToStay) {
   const struct {
     AERROR answer;

@@ -437,10 +437,8 @@ TEST(MountedDropboxBiz, FollowsWorkOnBothSides) {
 CONNECTOR_CONFORMANCE({.name = "Dropbox",
                        .start = test::Starts<PersonalStorage>,
                        .lose_answer = fake::LosesAnswerTo<PersonalStorage>({.path = "finish"}),
-                       .compares_versions = true,
                        .forbidden_in_names = "\\"},
                       {.name = "DropboxBiz",
                        .start = test::Starts<BusinessStorage>,
                        .lose_answer = fake::LosesAnswerTo<BusinessStorage>({.path = "finish"}),
-                       .compares_versions = true,
                        .forbidden_in_names = "\\"});

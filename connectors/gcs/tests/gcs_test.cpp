@@ -202,7 +202,8 @@ TEST_F(GcsTest, FoldersInTheRootAreBuckets) {
   EXPECT_EQ(made.id, "made");
   // A second change within a second is refused.
   service().Script({"POST", "/upload/"}, Fault::Status(429));
-  drive().Put(made, "f", "data");
+  Item file = fake::Named("f");
+  ASSERT_EQ(drive().Upload(made, &file, "data", {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
   ASSERT_EQ(drive().Move(&made, root_, bucket_, "inner"), AERROR::SUCCESS);
   EXPECT_THAT(Objects(), ElementsAre("inner/", "inner/f"));
   ASSERT_EQ(drive().Move(&made, bucket_, root_, "again"), AERROR::SUCCESS);
@@ -315,6 +316,4 @@ TEST(MountedGcs, FollowsWorkOnBothSides) {
 
 }  // namespace
 
-CONNECTOR_CONFORMANCE({.name = "CloudStorage",
-                       .start = test::Starts<GcsStorage>,
-                       .compares_versions = true});
+CONNECTOR_CONFORMANCE({.name = "CloudStorage", .start = test::Starts<GcsStorage>});

@@ -30,7 +30,9 @@ struct MegaStorage : fake::FakeStorage<Mega> {
   }
   std::string WrongSignIn() override { return SignIn("wrong"); }
   std::string Secret() override { return Mega::kPassword; }
-  bool AnswerChange(int, bool) override { return false; }  // It speaks no HTTP.
+  // It speaks no HTTP.
+  bool RefuseNext(int) override { return false; }
+  bool AnswerChange(int, bool) override { return false; }
 };
 
 class MegaTest : public fake::CloudTest<MegaStorage> {

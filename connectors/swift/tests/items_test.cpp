@@ -221,6 +221,21 @@ TEST_F(SwiftItems, AFolderStaysWholeWhenItsMoveOrDeleteCannotBegin) {
   EXPECT_EQ(Objects(), before);
 }
 
+// Somebody may save the file while the server is waited for.
+TEST_F(SwiftItems, WhatABusyServerHoldsUpIsRepeatedByWhoCanLookFirst) {
+  const Item small = c_.Put(top_, "small", "x"),
+             large = c_.Put(top_, "large", RandomBytes(kSegment));
+  for (const auto& [file, requests] : {std::pair(small, 2), std::pair(large, 3)}) {
+    for (int n = 0; n < requests; ++n) {
+      FailAfter(n, "status 503");
+      EXPECT_EQ(c_.Delete(top_, file), AERROR::RETRY) << file.name << " " << n;
+      EXPECT_FALSE(Stored(file.name).empty());
+    }
+    EXPECT_EQ(c_.Delete(top_, file), AERROR::SUCCESS);
+  }
+  EXPECT_THAT(Objects("_segments"), IsEmpty());
+}
+
 TEST_F(SwiftItems, TheSourceOfAMoveGoesOnlyAfterItsCopy) {
   Item file = c_.Put(top_, "old", "content");
   for (const char* fault : {"status 500", "status 404", "status 301"}) {

@@ -48,6 +48,10 @@ class FakeStorage : public test::Storage {
   void Start() override { service_.Start(); }
   void Freeze() override { service_.Freeze(); }
   void Thaw() override { service_.Thaw(); }
+  bool RefuseNext(int status) override {
+    service_.Script({}, Fault::Status(status));
+    return true;
+  }
   bool AnswerChange(int status, bool done) override {
     const auto is_change = [](const Request& request) {
       return request.method != "GET" && request.method != "HEAD";
