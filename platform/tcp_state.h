@@ -17,6 +17,10 @@ long long UnacknowledgedBytes(int socket);
 // sent again five times.
 bool IsLineCut(int socket, std::chrono::milliseconds time);
 
+// Whether this machine no longer has the address that an open connection starts from, and has a way
+// to the other end from another one. Without any network the old address may still come back.
+bool HasNewWay(int socket);
+
 // Tells when this machine gets or loses a network address. Asking costs much less than IsLineCut.
 class AddressChanges {
  public:

@@ -3,6 +3,7 @@
 #include <curl/curl.h>
 #include <sys/types.h>
 
+#include <algorithm>
 #include <chrono>
 #include <string>
 #include <utility>
@@ -63,6 +64,9 @@ class OpenSockets {
   // Before a request: the same for connections that a change of network has cut off since the last
   // one. What went out over them would be missed only ten seconds later.
   bool EndStranded();
+
+  // Whether one of them is cut off by a change of network, and a new one would lead there again.
+  bool HaveNewWay() { return std::ranges::any_of(Present(), platform::HasNewWay); }
 
  private:
   static constexpr size_t kMostWords = 512;

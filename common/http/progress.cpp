@@ -14,11 +14,13 @@ constexpr int kAbort = 1;
 constexpr auto kLateAnswer = 5min;
 constexpr auto kLateAnswerOfSilent = 3min;
 constexpr int kPartOfLimitWhileSilent = 6;
-// An outage that is shorter than this costs no transfer its connection.
+// An outage that is shorter than this costs no request its connection.
 constexpr auto kCutAfter = 10s;
 constexpr auto kLeftWhenAbandoned = 5s, kLeftBySilent = 1s;
 
-std::chrono::nanoseconds LimitOf(const TransferProgress& progress, bool all_sent) {
+// `has_arrived`: something of an upload, which would have to be sent again over a new line.
+std::chrono::nanoseconds LimitOf(const TransferProgress& progress, bool has_arrived,
+                                 bool all_sent) {
   const bool silent = progress.line->IsSilent();
   const std::chrono::nanoseconds limit = progress.stall_limit;
   if (progress.may_answer_late && all_sent) {
@@ -29,7 +31,7 @@ std::chrono::nanoseconds LimitOf(const TransferProgress& progress, bool all_sent
     return std::max<std::chrono::nanoseconds>(silent ? kLateAnswerOfSilent : kLateAnswer,
                                               2 * (progress.last_moved - progress.begun));
   }
-  return silent ? limit / kPartOfLimitWhileSilent : limit;
+  return silent && !has_arrived ? limit / kPartOfLimitWhileSilent : limit;
 }
 
 // Once nobody waits for the answers: a question after moments, and all else when the server leaves
@@ -43,13 +45,21 @@ bool IsGivenUp(const TransferProgress& progress, TransferProgress::Clock::time_p
   return progress.only_asks || line.IsSilent();
 }
 
+// Whether the server can be reached, only not over this line. The system sends again in pauses that
+// double, so a line may be dead for twice as long as the outage was.
+bool IsLeftBehind(TransferProgress& progress, TransferProgress::Clock::time_point now) {
+  const auto last = progress.last_moved, cut = last + kCutAfter;
+  progress.alike_until = progress.line->heard() < cut ? now : std::max(progress.alike_until, cut);
+  return now >= cut + 2 * (progress.alike_until - last) || progress.sockets->HaveNewWay();
+}
+
 bool Stalled(TransferProgress& progress, long long downloaded, long long uploaded,
              long long to_upload) {
   const auto now = TransferProgress::Clock::now();
   if (IsGivenUp(progress, now)) return true;
   if (progress.connecting) {
     return progress.line->IsSilent() && progress.stall_limit > 0s &&
-           now - progress.begun >= LimitOf(progress, false);
+           now - progress.begun >= LimitOf(progress, false, false);
   }
   long header_size = 0;
   curl_easy_getinfo(progress.curl, CURLINFO_HEADER_SIZE, &header_size);
@@ -67,7 +77,8 @@ bool Stalled(TransferProgress& progress, long long downloaded, long long uploade
   if (under_way < progress.last_under_way) progress.line->NoteMoved();
   if (std::exchange(progress.last_under_way, under_way) != under_way) progress.last_moved = now;
   const auto waited = now - progress.last_moved;
-  if (waited >= kCutAfter && progress.sockets &&
+  const bool has_arrived = uploaded > under_way;
+  if (waited >= kCutAfter && progress.sockets && (!has_arrived || IsLeftBehind(progress, now)) &&
       progress.sockets->EndCut(duration_cast<std::chrono::milliseconds>(now - progress.begun))) {
     progress.line_cut = true;
     progress.last_moved = now;
@@ -77,7 +88,7 @@ bool Stalled(TransferProgress& progress, long long downloaded, long long uploade
     return false;
   }
   const bool all_sent = (progress.source_ended || uploaded >= to_upload) && under_way == 0;
-  if (progress.stall_limit == 0s || waited < LimitOf(progress, all_sent)) return false;
+  if (progress.stall_limit == 0s || waited < LimitOf(progress, has_arrived, all_sent)) return false;
   progress.line->NoteSilence(progress.last_moved);
   return true;
 }

@@ -15,6 +15,9 @@
 // However long a transfer takes, it ends for lack of progress: when no byte has moved either way
 // for `stall_limit`, or for a part of that while the server keeps silent to others too. Only a
 // server that has the whole of a file to store, or something to copy, may take long to answer.
+//
+// An upload of which something has arrived would have to begin anew over another connection. It
+// keeps its own in an outage, until the server is heard on others.
 struct TransferProgress {
   using Clock = std::chrono::steady_clock;
 
@@ -35,6 +38,7 @@ struct TransferProgress {
   long long total = 0;  // 0 = the transfer's own size
 
   Clock::time_point begun, last_moved;
+  Clock::time_point alike_until;  // The server was heard no longer on other connections either.
   long long last_count = 0, last_under_way = 0;
   bool line_cut = false;  // A connection led nowhere.
   bool stalled = false;   // That has ended the transfer.

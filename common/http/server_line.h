@@ -19,6 +19,8 @@ class ServerLine {
     silent_until_ = Clock::time_point();
   }
 
+  Clock::time_point heard() const { return heard_; }
+
   // A request is given up that has seen no progress since `since`. For five times as long the
   // server counts as silent, unless it is heard.
   void NoteSilence(Clock::time_point since) {

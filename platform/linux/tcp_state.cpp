@@ -49,6 +49,15 @@ bool IsLineCut(int socket, std::chrono::milliseconds time) {
   return is_unanswered || is_deaf || IsOwnAddressGone(socket);
 }
 
+bool HasNewWay(int socket) {
+  sockaddr_storage peer = {};
+  socklen_t size = sizeof peer;
+  auto* const address = reinterpret_cast<sockaddr*>(&peer);
+  if (!IsOwnAddressGone(socket) || getpeername(socket, address, &size) != 0) return false;
+  const UniqueFd probe(::socket(peer.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  return probe && connect(probe.get(), address, size) == 0;  // That sends nothing.
+}
+
 AddressChanges::AddressChanges()
     : news_(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE)) {
   sockaddr_nl wanted = {};

@@ -66,8 +66,12 @@ TEST(TcpState, ALineIsCutWhenNobodyAnswersTheSystemsProbes) {
 TEST(TcpState, ALineIsCutWithTheAddressThatItStartsFrom) {
   InOwnNetwork([](int connection) {
     EXPECT_FALSE(platform::IsLineCut(connection, 1h));
+    EXPECT_FALSE(platform::HasNewWay(connection));
     ASSERT_EQ(std::system("ip address delete 10.9.9.1/32 dev lo"), 0);
     EXPECT_TRUE(platform::IsLineCut(connection, 1h));
+    EXPECT_FALSE(platform::HasNewWay(connection)) << "there is no network";
+    ASSERT_EQ(std::system("ip route add 10.9.9.1 dev lo src 127.0.0.1"), 0);
+    EXPECT_TRUE(platform::HasNewWay(connection));
   });
 }
 

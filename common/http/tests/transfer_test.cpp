@@ -1,3 +1,4 @@
+#include <linux/filter.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -5,6 +6,7 @@
 #include <cerrno>
 #include <future>
 #include <set>
+#include <thread>
 
 #include "common/http/tests/http_fixture.h"
 #include "platform/unique_fd.h"
@@ -314,6 +316,58 @@ TEST_F(Transfers, ALargeFileMayBeStoredForLongThoughTheServerAnswersNothingElse)
     progress.begun = progress.last_moved - sent_for;
     EXPECT_EQ(_CURL_PROGRESS(&progress, 0, 0, 0, 0) != 0, ends) << sent_for.count();
   }
+}
+
+TEST_F(Transfers, AnUploadThatHasArrivedInPartOutlastsAShortSilence) {
+  const auto now = TransferProgress::Clock::now();
+  for (const long long sent : {0, 1}) {
+    TransferProgress progress{.curl = curl_.GetCURL(), .line = std::make_shared<ServerLine>()};
+    progress.line->NoteSilence(now - 1min);
+    progress.begun = progress.last_moved = now - 20s;
+    progress.last_count = sent;
+    EXPECT_EQ(_CURL_PROGRESS(&progress, 0, 0, 2, sent) != 0, sent == 0);
+  }
+}
+
+// What the server has got of it would be lost with the line, and a new one led nowhere either.
+TEST_F(Transfers, AnUploadGoesOnAfterAnOutageUnlessOnlyItsOwnLineIsDead) {
+  const auto succeeds = [this](bool comes_back) {
+    constexpr size_t kHalf = 25 << 20;
+    const RawListener listener;
+    const auto line = std::make_shared<ServerLine>();
+    auto upload = std::async(std::launch::async, [&] {
+      TextSource source(std::string(2 * kHalf, 'x'));
+      CURLImpl curl;
+      curl.AttachLine(line);
+      curl.SetURL(listener.Url());
+      curl.SetRequest("PUT");
+      curl.AddHeader("Expect", "");
+      _UPLOADCTX body(handle_, &source, 0, source.data.size());
+      return curl.PerformPost(body).Succeeded();
+    });
+    const platform::UniqueFd connection = listener.Accept();
+    std::string half(kHalf, '\0');
+    recv(connection.get(), half.data(), kHalf, MSG_WAITALL);
+    sock_filter drop = {.code = BPF_RET | BPF_K};
+    const sock_fprog all = {.len = 1, .filter = &drop};
+    EXPECT_EQ(setsockopt(connection.get(), SOL_SOCKET, SO_ATTACH_FILTER, &all, sizeof all), 0);
+    std::future<void> rest;
+    if (comes_back) {
+      std::this_thread::sleep_for(14s);
+      setsockopt(connection.get(), SOL_SOCKET, SO_DETACH_FILTER, &all, sizeof all);
+      rest = std::async(std::launch::async, [&] {
+        recv(connection.get(), half.data(), kHalf, MSG_WAITALL);
+        const std::string_view answer = "HTTP/1.1 201 Created\r\nContent-Length: 0\r\n\r\n";
+        send(connection.get(), answer.data(), answer.size(), MSG_NOSIGNAL);
+      });
+    }
+    while (upload.wait_for(100ms) != std::future_status::ready) line->NoteHeard();
+    return upload.get();
+  };
+  auto on_dead_line = std::async(std::launch::async, succeeds, false);
+  EXPECT_TRUE(succeeds(true));
+  EXPECT_EQ(on_dead_line.wait_for(15s), std::future_status::ready);
+  EXPECT_FALSE(on_dead_line.get());
 }
 
 TEST_F(Transfers, ALineMovesWhileAnyOfItsTransfersDoes) {
