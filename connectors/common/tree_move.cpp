@@ -36,6 +36,14 @@ bool HoldTheSame(const ObjectStore& store, const std::string& one, const std::st
   return !checksum.empty() && checksum == store.checksum(other);
 }
 
+// Whether the copy has what its source holds by now. Azure has no checksum of a large file: then it
+// must only be there.
+bool HasAllOf(const ObjectStore& store, const std::string& source, const std::string& copy) {
+  const std::string checksum = store.checksum ? store.checksum(copy) : "";
+  if (checksum.empty()) return store.look_up({copy}) == AERROR::SUCCESS;
+  return checksum == store.checksum(source);
+}
+
 // Deepest first.
 AERROR RemoveMarkers(const ObjectStore& store, std::vector<StoredObject> objects) {
   std::erase_if(objects, [](const StoredObject& object) { return !object.marker; });
@@ -66,8 +74,11 @@ AERROR EmptyTree(const ObjectStore& store, const std::string& prefix,
 
 }  // namespace
 
-AERROR RemoveCopied(const std::function<AERROR()>& remove, const std::function<bool()>& is_same) {
+AERROR RemoveCopied(platform::TimePoint begun, const std::function<AERROR()>& remove,
+                    const std::function<bool()>& is_same) {
+  constexpr std::chrono::milliseconds kMoment{500};
   constexpr std::chrono::seconds kLongestPause{8};
+  if (platform::Now() - begun > kMoment && !is_same()) return AERROR::TIMEDOUT;
   for (std::chrono::seconds pause{1};; pause *= 2) {
     const AERROR result = [&] {
       const FreshLook look(true);
@@ -80,13 +91,15 @@ AERROR RemoveCopied(const std::function<AERROR()>& remove, const std::function<b
 
 AERROR MoveObject(const ObjectStore& store, const StoredObject& source, const std::string& target) {
   if (source.path == target) return AERROR::SUCCESS;
+  const platform::TimePoint begun = platform::Now();
   const AERROR copied = store.copy(source, target);
   // What has the name is our own copy if the answer to an earlier attempt was lost.
   const bool is_copied = copied == AERROR::SUCCESS || (copied == AERROR::ALREADY_EXISTS &&
                                                        HoldTheSame(store, source.path, target));
   if (!is_copied) return copied;
-  const AERROR removed = RemoveCopied([&] { return EnsureRemoved(store, source); },
-                                      [&] { return HoldTheSame(store, source.path, target); });
+  const AERROR removed = RemoveCopied(
+      begun, [&] { return EnsureRemoved(store, source); },
+      [&] { return HasAllOf(store, source.path, target); });
   // Where it isn't certain whose the copy is, it stays.
   if (removed == AERROR::SUCCESS || copied != AERROR::SUCCESS) return removed;
   return SettleCopy(store, source, target, removed);

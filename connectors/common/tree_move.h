@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "common/aerror.h"
+#include "platform/clock.h"
 
 struct StoredObject {
   std::string path;     // container, "/" and the name exactly as the service has it
@@ -29,10 +30,11 @@ struct ObjectStore {
   bool undo_copy = false;
 };
 
-// Runs `remove`, which deletes the source of a copy. When the service is too busy somebody may save
-// the source meanwhile, so before each repeat `is_same` looks whether the copy still has all of it.
-// TIMEDOUT: the source stays.
-AERROR RemoveCopied(const std::function<AERROR()>& remove, const std::function<bool()>& is_same);
+// Runs `remove`, which deletes the source of a copy that was begun then. Somebody may save the
+// source while a large one is copied, or a busy service has us wait. So `is_same` looks first
+// whether the copy has all of it. TIMEDOUT: the source stays.
+AERROR RemoveCopied(platform::TimePoint begun, const std::function<AERROR()>& remove,
+                    const std::function<bool()>& is_same);
 
 // A move onto itself succeeds without a request.
 AERROR MoveObject(const ObjectStore& store, const StoredObject& source, const std::string& target);

@@ -73,6 +73,7 @@ AERROR Swift::MoveInternal(const std::string& from, const std::string& to) {
     curl.ExpectLateAnswer();
     return curl.PerformPost({});
   };
+  const platform::TimePoint begun = platform::Now();
   const AERROR copied = Query<Backoff>(__func__, copy, {{http::k2xx, CheckChanged}});
   if (copied != AERROR::SUCCESS) return copied;
 
@@ -83,9 +84,9 @@ AERROR Swift::MoveInternal(const std::string& from, const std::string& to) {
   const auto is_same = [&, same = false]() mutable {
     return CompareCopy(from, to, same) == AERROR::SUCCESS && same;
   };
-  AERROR removed = RemoveCopied(remove_source, is_same);
+  AERROR removed = RemoveCopied(begun, remove_source, is_same);
   if (removed != AERROR::SUCCESS && removed != AERROR::TIMEDOUT)
-    removed = RemoveCopied(remove_source, is_same);
+    removed = RemoveCopied(begun, remove_source, is_same);
   if (removed == AERROR::SUCCESS) {
     segments_.Unshare(segments, to);
   } else {

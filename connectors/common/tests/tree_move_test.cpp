@@ -82,18 +82,30 @@ TEST_F(TreeMoveTest, WhatCannotWorkChangesNothing) {
   EXPECT_EQ(objects_, before);
 }
 
-TEST_F(TreeMoveTest, WhatSomebodySavesWhileABusyServiceKeepsTheSourceStays) {
-  for (const bool saves : {false, true}) {
+TEST_F(TreeMoveTest, WhatSomebodySavesBeforeTheSourceGoesStays) {
+  const struct {
+    bool is_large, is_busy, saves, has_checksums;
+  } cases[] = {{true, false, false, true},
+               {true, false, true, true},
+               {false, true, false, true},
+               {false, true, true, true},
+               {true, true, false, false}};
+  for (const auto& each : cases) {
     objects_ = {"old"};
-    bool is_busy = true, is_new = false;
-    store_.remove = [&, remove = store_.remove](const StoredObject& object) {
-      is_new = saves;
-      if (std::exchange(is_busy, false)) return AERROR::RETRY;
-      return remove(object);
+    bool is_busy = each.is_busy;
+    store_.copy = [&, copy = store_.copy](const StoredObject& source, const std::string& target) {
+      if (each.is_large) platform::AdvanceClockForTest(std::chrono::seconds(3));
+      return copy(source, target);
     };
-    store_.checksum = [&](const std::string& path) { return path == "old" && is_new ? "2" : "1"; };
-    EXPECT_EQ(MoveObject(store_, {"old"}, "new"), saves ? AERROR::TIMEDOUT : AERROR::SUCCESS);
-    EXPECT_EQ(objects_.contains("old"), saves);
+    store_.remove = [&, remove = store_.remove](const StoredObject& object) {
+      return std::exchange(is_busy, false) ? AERROR::RETRY : remove(object);
+    };
+    store_.checksum = [&](const std::string& path) {
+      if (!each.has_checksums) return "";
+      return path == "old" && each.saves ? "2" : "1";
+    };
+    EXPECT_EQ(MoveObject(store_, {"old"}, "new"), each.saves ? AERROR::TIMEDOUT : AERROR::SUCCESS);
+    EXPECT_EQ(objects_.contains("old"), each.saves);
     EXPECT_TRUE(objects_.contains("new"));
   }
 }
