@@ -4,11 +4,13 @@
 #include <chrono>
 #include <functional>
 #include <initializer_list>
+#include <optional>
 #include <utility>
 #include <vector>
 
 #include "common/aerror.h"
 #include "common/records.h"
+#include "platform/clock.h"
 
 // Which statuses make a request wait and go out again, and how often. One object serves one call.
 class ExponentialBackoff {
@@ -78,23 +80,26 @@ class NoLongPause {
 };
 
 // While one that is `on` lives on this thread, its host has just looked whose the file is that a
-// call deletes, moves or replaces. After a pause that no longer holds. So until a request has
+// call deletes, moves or replaces. After some seconds that no longer holds. So until a request has
 // changed something, all leave repeating to the caller (see CURLImpl), be they only questions: the
-// host looks again.
+// host looks again. Nor is the change sent when they have taken so long.
 class FreshLook {
  public:
-  explicit FreshLook(bool on) : outer_(std::exchange(holds_, holds_ || on)) {}
+  explicit FreshLook(bool on) : outer_(std::exchange(since_, on ? platform::Now() : since_)) {}
   FreshLook(const FreshLook&) = delete;
   FreshLook& operator=(const FreshLook&) = delete;
-  ~FreshLook() { holds_ = outer_; }
+  ~FreshLook() {
+    if (since_) since_ = outer_;
+  }
 
-  static bool Holds() { return holds_; }
+  static bool Holds() { return since_.has_value(); }
+  static bool IsOld() { return since_ && platform::Now() - *since_ >= std::chrono::seconds(3); }
   // What comes after that must not end halfway.
-  static void EndWithChange() { holds_ = false; }
+  static void EndWithChange() { since_.reset(); }
 
  private:
-  inline static thread_local bool holds_ = false;
-  const bool outer_;
+  inline static thread_local std::optional<platform::TimePoint> since_;
+  const std::optional<platform::TimePoint> outer_;
 };
 
 // While one lives on this thread, no pause outlasts that transfer: closing its handle ends it. Also

@@ -130,7 +130,7 @@ class CURLImpl {
   // waited for its connection for long, and was not sent.
   void LeaveRepeatingToCaller() { caller_repeats_ = true; }
 
-  // For a POST that is only a question.
+  // For a request that changes nothing, although it isn't a GET.
   void OnlyAsk() { is_question_ = true; }
 
   // A redirect that is not followed comes back as the 3xx answer that it is; one from https to http

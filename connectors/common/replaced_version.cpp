@@ -7,6 +7,7 @@ AERROR ReplacedVersion::Note() { return Find(tag_); }
 AERROR ReplacedVersion::Replace(const std::function<AERROR()>& finish) {
   constexpr std::chrono::seconds kLongestPause{8};
   for (std::chrono::seconds pause{1};; pause *= 2) {
+    const FreshLook look(true);
     AERROR result = Check();
     if (result == AERROR::SUCCESS) result = finish();
     if (result != AERROR::RETRY) return result;

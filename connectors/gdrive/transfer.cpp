@@ -106,7 +106,7 @@ AERROR GoogleDrive::UploadOnce(const char* method, const std::string& url,
       [&] { return unmounting() || (content.handle && !content.handle->IsOpened()); });
   if (const AERROR noted = is_large ? replaced.Note() : AERROR::SUCCESS) return noted;
   const auto ask = [&](CURLImpl& curl) {
-    if (!content.spared.empty()) curl.LeaveRepeatingToCaller();
+    curl.OnlyAsk();  // Only the content that follows changes anything.
     AskFor(curl, kRecordAndTrashFields);
     curl.AddQuery("uploadType", "resumable");
     curl.AddHeader("X-Upload-Content-Length", content.size);

@@ -178,6 +178,24 @@ TEST_F(Queries, UntilSomethingIsChangedNotEvenAQuestionPauses) {
   EXPECT_EQ(ask("GET"), AERROR::SUCCESS) << "what follows the change is done at all costs";
 }
 
+TEST_F(Queries, AChangeWhoseQuestionsTookLongIsLeftToTheCallerOnce) {
+  const auto ask = [&](const char* method) {
+    return QueryWithBackoff(pool_, method, [&](CURLImpl& curl) {
+      curl.SetRequest(method);
+      return get_(curl);
+    });
+  };
+  for (const AERROR result : {AERROR::RETRY, AERROR::SUCCESS}) {
+    const FreshLook look(true);
+    proxy_.Script({"page", "page"});
+    EXPECT_EQ(ask("GET"), AERROR::SUCCESS);
+    platform::AdvanceClockForTest(3s);
+    EXPECT_EQ(ask("DELETE"), result);
+    proxy_.Script({});
+  }
+  EXPECT_EQ(proxy_.Requests().size(), 3u);
+}
+
 // Somebody may have saved the file while the server was out of reach.
 TEST_F(Queries, AChangeThatWaitsLongForItsConnectionIsLeftToTheCaller) {
   const auto send = [&](CURLImpl& curl) {
