@@ -189,12 +189,18 @@ AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_
 
 AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
                    std::string* message) {
-  known->attr |= kAttrNoLongPause;
-  const AERROR result = CallProtocol(
-      protocol, message, [&](char** msg) { return protocol.GetFileInfo(id.c_str(), known, msg); });
-  known->attr &= ~kAttrNoLongPause;
-  ServerReturn::Instance().NoteLook(protocol, result);
-  return result;
+  for (;;) {
+    const platform::TimePoint asked = platform::Now();
+    known->attr |= kAttrNoLongPause;
+    const AERROR result = CallProtocol(protocol, message, [&](char** msg) {
+      return protocol.GetFileInfo(id.c_str(), known, msg);
+    });
+    known->attr &= ~kAttrNoLongPause;
+    ServerReturn::Instance().NoteLook(protocol, result);
+    // What it tells is as old as the question, and somebody may have saved the file since.
+    const bool is_old = ServerReturn::Instance().IsNewlySlow(protocol, platform::Now() - asked);
+    if (result != AERROR::SUCCESS || !is_old) return result;
+  }
 }
 
 AERROR AskAbout(IProtocol_V2& protocol, const _FS_FILE_V2& item) {

@@ -25,7 +25,7 @@ constexpr std::chrono::seconds kShortestSleep{1};
 
 constexpr milliseconds kShortestPause{250}, kLongestPauseOfPrograms{1000}, kLongestBusyPause{8000};
 constexpr milliseconds kPauseCheck{10};
-constexpr std::chrono::seconds kShortWait{1};
+constexpr std::chrono::seconds kShortWait{1}, kLateAnswer{3};
 constexpr int kMostFailures = 3;  // Of calls, although the server answers.
 // A connector tries a sign-in that is refused for now once more after a minute.
 constexpr std::chrono::seconds kLongestDoubt{70}, kPauseInDoubt{1};
@@ -242,6 +242,12 @@ void ServerReturn::NoteLook(const IProtocol_V2& server, AERROR result) {
   Contact& contact = contacts_[&server];
   contact.silent_at = platform::Now();
   contact.outage_end = platform::TimePoint::max();  // Also while only the sign-in is refused.
+}
+
+bool ServerReturn::IsNewlySlow(const IProtocol_V2& server, nanoseconds took) {
+  const bool is_slow = took >= kLateAnswer;
+  std::lock_guard lock(mutex_);
+  return !std::exchange(contacts_[&server].is_slow, is_slow) && is_slow;
 }
 
 bool ServerReturn::WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "filesystem/base/bindings.h"
+#include "filesystem/serverops/server_op.h"
 #include "filesystem/tests/memory_server.h"
 #include "platform/clock.h"
 #include "tests/support/support.h"
@@ -232,6 +233,23 @@ TEST_F(Persistence, EndsWithWhatTheLookFinds) {
     calls = 0;
     EXPECT_EQ(waits.Persist(server, lost, [found] { return found; }), found);
     EXPECT_EQ(calls, 1);
+  }
+}
+
+// An answer is as old as the question, and somebody may have saved the file since.
+TEST(RefreshItem, AsksAgainWhenAnAnswerComesLateUnlessAllDo) {
+  test::MemoryServer server(test::kPathIds);
+  server.Put("f", "data");
+  ServerReturn::Instance().Forget(server);
+  server.OnCall(test::Op::kInfo, [](const test::Call&) {
+    platform::AdvanceClockForTest(3s);
+    return AERROR::SUCCESS;
+  });
+  for (const int questions : {2, 3}) {
+    _FS_FILE_V2 item;
+    item.attr = kAttrFile;
+    EXPECT_EQ(RefreshItem(server, server.IdOf("f"), &item, nullptr), AERROR::SUCCESS);
+    EXPECT_EQ(server.Count(test::Op::kInfo), questions);
   }
 }
 
