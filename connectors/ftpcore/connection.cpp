@@ -124,6 +124,7 @@ Reply connection::connect(const std::shared_ptr<_FS_HANDLE>& handle) {
     reply.code = Reply::kNoSession;
   }
   key_failure_.reset();
+  has_signed_in_ = reply.ok();
   return reply;
 }
 

@@ -37,6 +37,9 @@ class connection {
   // Whether the last request had to sign in, and has.
   bool HasSignedInAnew() const { return signed_in_anew_; }
 
+  // Whether it ever has.
+  bool HasSignedIn() const { return has_signed_in_; }
+
   const std::string& password() const { return settings_.password; }
 
   // Whether the next request goes out at once. libcurl ends the session of a transfer that was
@@ -92,6 +95,7 @@ class connection {
   bool request_begun_ = false;
   SignInRefusal refusal_ = SignInRefusal::kNone;
   bool signed_in_anew_ = false;
+  bool has_signed_in_ = false;
   bool lost_line_ = false;
   bool went_astray_ = false;
   bool close_failed_ = false;               // of an SFTP file, as far as libcurl makes remarks

@@ -18,6 +18,7 @@ constexpr std::chrono::seconds kServerLimitKept = 30s;
 constexpr std::chrono::seconds kFirstUnclearLimitKept = 1min, kUnclearLimitKept = 10min;
 constexpr auto kHangUpNoticedWithin = 3s;
 constexpr auto kLongWait = 3s;
+constexpr auto kSpareAwaited = 10s;
 
 // An FTP server that is out of ports for data connections mostly has one a moment later, and a
 // stranger who has connected to ours must find the next one again.
@@ -32,6 +33,10 @@ Reply ExecWithPatience(connection& session, const Request& request) {
     reply = session.exec(request);
   }
   return reply;
+}
+
+std::vector<std::string> WhatIsChanged(const Request& request) {
+  return request.upload ? std::vector{request.path} : request.commands;
 }
 
 }  // namespace
@@ -78,7 +83,7 @@ Reply pool::Run(const Request& request) {
     const bool too_late = request.only_soon && Clock::now() - waits_since >= kLongWait;
     if (reply.ok())
       reply = too_late ? Reply{.code = Reply::kTooLate} : ExecWithPatience(*session, request);
-    if (request.only_soon && !request.upload) NoteChange(request, reply.code == Reply::kTooLate);
+    if (request.only_soon) NoteChange(request, reply.code == Reply::kTooLate);
     if (signed_in && session->HasSignedInAnew()) NoteSignIn(*session);
     if (session->refusal() != SignInRefusal::kNone) {
       reply.code = Reply::kNoSession;
@@ -116,7 +121,7 @@ bool pool::ExpectRoom(SignInRefusal refusal, const std::string& words, bool had_
   if (!trust_.Survives(refusal, now, had_place, others == 0)) return false;
   refusal_words_ = words;
   if (others > 0) {
-    admitted_ = std::max(others - signing_in_, 1);
+    admitted_ = std::max(signed_in_ - (had_place ? 1 : 0) + CountSignedInIdle(), 1);
     const bool is_first = !std::exchange(limit_is_known_, true);
     const auto unclear = is_first ? kFirstUnclearLimitKept : kUnclearLimitKept;
     probe_again_ = now + (says_why ? kServerLimitKept : unclear);
@@ -141,10 +146,10 @@ void pool::NoteChange(const Request& change, bool too_late) {
   const std::lock_guard lock(mutex_);
   if (queue_.empty()) owed_.clear();  // Nobody needs it, and some never come back.
   if (too_late) {
-    owed_.insert(change.commands);
+    owed_.insert(WhatIsChanged(change));
     place_kept_until_ = Clock::now() + kLookedWithin;
   } else {
-    owed_.erase(change.commands);
+    owed_.erase(WhatIsChanged(change));
     if (owed_.empty()) place_kept_until_ = {};
   }
 }
@@ -176,12 +181,11 @@ Reply pool::get_con(const Request& request, std::unique_ptr<connection>& session
   if (request.MovesFile()) ++files_;
   if (request.upload) ++uploads_;
   if (!place.ok()) return place;
-  const bool is_for_others = request.upload && !IsOneLeftBesideUploads();
-  if (!is_for_others) session = TakeIdle(request, false, spent);
+  session = TakeIdle(request, false, spent);
   if (session) return {.code = CURLE_OK};
   const std::shared_ptr<Newcomer> newcomer = SignInAnother(std::exchange(spent, {}));
   freed_.wait(lock, [&] {
-    if (!newcomer->result && !is_for_others) session = TakeIdle(request, true, spent);
+    if (!newcomer->result) session = TakeIdle(request, true, spent);
     return newcomer->result || session;
   });
   if (session) {
@@ -190,19 +194,7 @@ Reply pool::get_con(const Request& request, std::unique_ptr<connection>& session
     return {.code = CURLE_OK};
   }
   session = std::move(newcomer->session);
-  if (!is_for_others || !newcomer->result->ok()) return *newcomer->result;
-  lock.unlock();
-  push_con(std::move(session), true, request);
-  return get_con(request, session, waits_since);
-}
-
-// With a place for one more upload. How many sessions the server takes may not be known yet.
-bool pool::IsOneLeftBesideUploads() const {
-  const auto now = Clock::now();
-  const int signed_in = in_use_ - 1 - signing_in_ + CountSignedInIdle();
-  const bool may_sign_in = in_use_ + CountSignedInIdle() <= max_sessions_ &&
-                           now >= trust_.next_try() && now >= probe_again_ && !limit_is_known_;
-  return uploads_ == 1 || signed_in > uploads_ || !may_sign_in;
+  return *newcomer->result;
 }
 
 Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& request,
@@ -228,36 +220,55 @@ Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& reques
     if (now >= too_late && in_use_ > files_) return {.code = Reply::kTooLate};
     if (is_early && in_use_ == 0 && trust_.next_try() - now > kWorthWaiting)
       return {.sign_in = AERROR::AUTH_RETRY, .words = refusal_words_};
+    if (request.upload) SignInForOthers(now);
     auto wake = Clock::time_point::max();
-    for (const auto moment : {probe_again_, trust_.next_try(), place_kept_until_, too_late})
+    for (const auto moment :
+         {probe_again_, trust_.next_try(), place_kept_until_, next_spare_, too_late})
       if (moment > now) wake = std::min(wake, moment);
     freed_.wait_until(lock, wake);
   }
 }
 
+bool pool::IsOwed(const Request& request) const { return owed_.contains(WhatIsChanged(request)); }
+
 // Who has looked again goes before all others: what was seen must still hold.
 pool::Queue::iterator pool::JoinQueue(const Request& request) {
-  const auto is_owed = [&](const Request* one) { return owed_.contains(one->commands); };
-  const auto place = is_owed(&request) ? std::ranges::find_if_not(queue_, is_owed) : queue_.end();
+  const auto is_owed = [&](const Request* one) { return IsOwed(*one); };
+  const auto place = IsOwed(request) ? std::ranges::find_if_not(queue_, is_owed) : queue_.end();
   return queue_.insert(place, &request);
 }
 
 bool pool::HasPlaceFor(const Request& request, Clock::time_point now) const {
-  const bool heeds_limit = now < probe_again_;
-  const int known = heeds_limit || limit_is_known_ ? admitted_ : max_sessions_;
-  // Uploads may take minutes, and programs wait for all else.
-  if (request.upload && uploads_ > 0 && uploads_ >= known - 1) return false;
-  const int kept = request.MovesFile() && now < place_kept_until_ ? 1 : 0;
+  if (request.upload && uploads_ > 0 && !IsOneLeftBesideUploads()) return false;
+  const int kept = request.MovesFile() && !IsOwed(request) && now < place_kept_until_ ? 1 : 0;
+  return in_use_ + kept < Limit(now);
+}
+
+int pool::Limit(Clock::time_point now) const {
+  if (now < probe_again_) return admitted_;
   // Then one asks for all: too many refusals at once lock an account.
-  const int to_probe = limit_is_known_ ? std::min(admitted_ + 1, max_sessions_) : max_sessions_;
-  return in_use_ + kept < (heeds_limit ? admitted_ : to_probe);
+  return limit_is_known_ ? std::min(admitted_ + 1, max_sessions_) : max_sessions_;
+}
+
+// Uploads may take minutes, and programs wait for all else. How many sessions the server takes
+// shows only by those that it has taken.
+bool pool::IsOneLeftBesideUploads() const {
+  return signed_in_ + CountSignedInIdle() > uploads_ + 1;
+}
+
+void pool::SignInForOthers(Clock::time_point now) {
+  const bool is_awaited = in_use_ > signed_in_;  // One that signs in, which may do.
+  const bool may_sign_in = !is_awaited && now >= std::max(next_spare_, trust_.next_try()) &&
+                           in_use_ + CountSignedInIdle() < Limit(now);
+  if (IsOneLeftBesideUploads() || !may_sign_in) return;
+  ++in_use_;
+  SignInAnother({})->awaited = false;
 }
 
 std::shared_ptr<pool::Newcomer> pool::SignInAnother(Sessions spent) {
   std::erase_if(sign_ins_, [](const std::future<void>& sign_in) {
     return sign_in.wait_for(0s) == std::future_status::ready;
   });
-  ++signing_in_;
   const auto newcomer = std::make_shared<Newcomer>();
   newcomer->session = std::make_unique<connection>(settings_, line_);
   const auto sign_in = [this, newcomer, settings = settings_](Sessions closing) {
@@ -280,7 +291,10 @@ void pool::SignIn(Newcomer& newcomer, const Settings& settings) {
 void pool::Deliver(Newcomer& newcomer, const Reply& result) {
   std::unique_lock lock(mutex_);
   newcomer.result = result;
-  --signing_in_;
+  if (result.ok())
+    ++signed_in_;
+  else
+    next_spare_ = Clock::now() + kSpareAwaited;
   freed_.notify_all();
   if (newcomer.awaited) return;
   lock.unlock();
@@ -303,7 +317,10 @@ std::unique_ptr<connection> pool::TakeIdle(const Request& request, bool only_sig
     if (chosen == idle_.end()) chosen = idle_.begin();
     std::unique_ptr<connection> session = std::move(*chosen);
     idle_.erase(chosen);
-    if (!session->IsSpent(settings_)) return session;
+    if (!session->IsSpent(settings_)) {
+      ++signed_in_;
+      return session;
+    }
     hang_up_noticed_by_ = Clock::now() + kHangUpNoticedWithin;
     spent.push_back(std::move(session));
   }
@@ -318,10 +335,12 @@ void pool::push_con(std::unique_ptr<connection> session, bool keep, const Reques
     as_dead.swap(idle_);
   }
   as_dead.clear();
+  const bool has_signed_in = session && session->HasSignedIn();
   if (!keep) session.reset();
   const std::lock_guard lock(mutex_);
   if (session) idle_.push_back(std::move(session));
   --in_use_;
+  if (has_signed_in) --signed_in_;
   if (request.MovesFile()) --files_;
   if (request.upload) --uploads_;
   freed_.notify_all();

@@ -72,13 +72,18 @@ class pool {
   void Deliver(Newcomer& newcomer, const Reply& result);
   void push_con(std::unique_ptr<connection> session, bool keep, const Request& request = {});
   void init_con(connection& session, const Settings& settings);
-  // With the lock, as the next four: until it is this one's turn, or no sign-in is due for long.
-  // A change that would come too late is told so after that time, unless all wait for files.
+  // With the lock, as all up to CountSignedInIdle: until it is this one's turn, or no sign-in is
+  // due for long. A change that would come too late is told so after that time, unless all wait for
+  // files.
   Reply AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& request,
                    Clock::time_point too_late);
   Queue::iterator JoinQueue(const Request& request);
-  bool IsOneLeftBesideUploads() const;
+  bool IsOwed(const Request& request) const;
   bool HasPlaceFor(const Request& request, Clock::time_point now) const;
+  int Limit(Clock::time_point now) const;
+  // With another upload.
+  bool IsOneLeftBesideUploads() const;
+  void SignInForOthers(Clock::time_point now);
   int CountSignedInIdle() const;
   // For the holder of a place whose sign-in was refused: whether another try is worth it.
   bool ExpectRoom(SignInRefusal refusal, const std::string& words, bool had_place);
@@ -101,10 +106,11 @@ class pool {
   std::deque<std::unique_ptr<connection>> idle_;  // longest idle first
   Queue queue_;                                   // those that wait for a place
   int in_use_ = 0;
-  int signing_in_ = 0;  // of those in use
-  int files_ = 0;       // of those in use: files that go up or down
-  int uploads_ = 0;     // of these
-  int admitted_ = 0;    // how many sessions the server took; heeded until `probe_again_`
+  int signed_in_ = 0;             // of those in use: all but those that sign in for the first time
+  Clock::time_point next_spare_;  // No session is signed in for others before.
+  int files_ = 0;                 // of those in use: files that go up or down
+  int uploads_ = 0;               // of these
+  int admitted_ = 0;              // how many sessions the server took; heeded until `probe_again_`
   Clock::time_point probe_again_;
   bool limit_is_known_ = false;  // One session more has been refused, and none taken since.
   // The commands of changes that came too late. They are the next after another look, and until
