@@ -94,11 +94,15 @@ class FreshLook {
 
   static bool Holds() { return since_.has_value(); }
   static bool IsOld() { return since_ && platform::Now() - *since_ >= std::chrono::seconds(3); }
+  // Whether the change goes back to the host. Not twice in a row: what a server is always slow for
+  // would never be changed.
+  static bool GoesBack(bool is_late) { return went_back_ = is_late && !went_back_; }
   // What comes after that must not end halfway.
   static void EndWithChange() { since_.reset(); }
 
  private:
   inline static thread_local std::optional<platform::TimePoint> since_;
+  inline static thread_local bool went_back_ = false;
   const std::optional<platform::TimePoint> outer_;
 };
 

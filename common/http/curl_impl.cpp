@@ -277,7 +277,8 @@ int CURLImpl::BeforeSending(void* self, char*, char*, int, int) {
   request.kept_back_ =
       request.IsSentOnce() &&
       (request.sent_again_ || is_late ||
-       (FreshLook::Holds() && request.progress_.line->IsNewlySlow(FreshLook::IsOld())));
+       (FreshLook::Holds() &&
+        FreshLook::GoesBack(request.progress_.line->IsNewlySlow(FreshLook::IsOld()))));
   request.progress_.connecting = false;
   request.progress_.last_moved = TransferProgress::Clock::now();
   return request.kept_back_ ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;

@@ -189,7 +189,7 @@ AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_
 
 AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
                    std::string* message) {
-  for (;;) {
+  for (bool is_first = true;; is_first = false) {
     const platform::TimePoint asked = platform::Now();
     known->attr |= kAttrNoLongPause;
     const AERROR result = CallProtocol(protocol, message, [&](char** msg) {
@@ -199,7 +199,7 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
     ServerReturn::Instance().NoteLook(protocol, result);
     // What it tells is as old as the question, and somebody may have saved the file since.
     const bool is_old = ServerReturn::Instance().IsNewlySlow(protocol, platform::Now() - asked);
-    if (result != AERROR::SUCCESS || !is_old) return result;
+    if (result != AERROR::SUCCESS || !is_old || !is_first) return result;
   }
 }
 

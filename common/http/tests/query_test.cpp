@@ -185,15 +185,24 @@ TEST_F(Queries, AChangeWhoseQuestionsTookLongIsLeftToTheCallerOnce) {
       return get_(curl);
     });
   };
-  for (const AERROR result : {AERROR::RETRY, AERROR::SUCCESS}) {
+  const auto change = [&](std::chrono::seconds time) {
     const FreshLook look(true);
     proxy_.Script({"page", "page"});
     EXPECT_EQ(ask("GET"), AERROR::SUCCESS);
-    platform::AdvanceClockForTest(3s);
-    EXPECT_EQ(ask("DELETE"), result);
+    platform::AdvanceClockForTest(time);
+    const AERROR result = ask("DELETE");
     proxy_.Script({});
-  }
-  EXPECT_EQ(proxy_.Requests().size(), 3u);
+    return result;
+  };
+  EXPECT_EQ(change(3s), AERROR::RETRY);
+  EXPECT_EQ(change(3s), AERROR::SUCCESS);
+  EXPECT_EQ(change(0s), AERROR::SUCCESS);
+  EXPECT_EQ(proxy_.Requests().size(), 5u);
+
+  // A server may be slow for some items only.
+  EXPECT_EQ(change(3s), AERROR::RETRY);
+  std::thread([&] { EXPECT_EQ(change(0s), AERROR::SUCCESS); }).join();
+  EXPECT_EQ(change(3s), AERROR::SUCCESS);
 }
 
 // Somebody may have saved the file while the server was out of reach.

@@ -237,19 +237,22 @@ TEST_F(Persistence, EndsWithWhatTheLookFinds) {
 }
 
 // An answer is as old as the question, and somebody may have saved the file since.
-TEST(RefreshItem, AsksAgainWhenAnAnswerComesLateUnlessAllDo) {
-  test::MemoryServer server(test::kPathIds);
-  server.Put("f", "data");
-  ServerReturn::Instance().Forget(server);
-  server.OnCall(test::Op::kInfo, [](const test::Call&) {
-    platform::AdvanceClockForTest(3s);
-    return AERROR::SUCCESS;
-  });
-  for (const int questions : {2, 3}) {
-    _FS_FILE_V2 item;
-    item.attr = kAttrFile;
-    EXPECT_EQ(RefreshItem(server, server.IdOf("f"), &item, nullptr), AERROR::SUCCESS);
-    EXPECT_EQ(server.Count(test::Op::kInfo), questions);
+TEST(RefreshItem, AsksAgainOnceWhenAnAnswerComesLateUnlessAllDo) {
+  for (const bool are_others_quick : {false, true}) {
+    test::MemoryServer server(test::kPathIds);
+    server.Put("f", "data");
+    ServerReturn::Instance().Forget(server);
+    server.OnCall(test::Op::kInfo, [&](const test::Call&) {
+      if (server.Count(test::Op::kInfo) < 9) platform::AdvanceClockForTest(3s);
+      if (are_others_quick) ServerReturn::Instance().IsNewlySlow(server, 0s);
+      return AERROR::SUCCESS;
+    });
+    for (const int questions : {2, are_others_quick ? 4 : 3}) {
+      _FS_FILE_V2 item;
+      item.attr = kAttrFile;
+      EXPECT_EQ(RefreshItem(server, server.IdOf("f"), &item, nullptr), AERROR::SUCCESS);
+      EXPECT_EQ(server.Count(test::Op::kInfo), questions);
+    }
   }
 }
 
