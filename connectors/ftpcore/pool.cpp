@@ -261,8 +261,16 @@ void pool::SignInForOthers(Clock::time_point now) {
   const bool may_sign_in = !is_awaited && now >= std::max(next_spare_, trust_.next_try()) &&
                            in_use_ + CountSignedInIdle() < Limit(now);
   if (IsOneLeftBesideUploads() || !may_sign_in) return;
+  // In place of one that was broken off, or a reader would leave ever more of them behind.
+  Sessions broken_off;
+  const auto chosen =
+      std::ranges::find_if(idle_, [](const auto& idle) { return !idle->IsSignedIn(); });
+  if (chosen != idle_.end()) {
+    broken_off.push_back(std::move(*chosen));
+    idle_.erase(chosen);
+  }
   ++in_use_;
-  SignInAnother({})->awaited = false;
+  SignInAnother(std::move(broken_off))->awaited = false;
 }
 
 std::shared_ptr<pool::Newcomer> pool::SignInAnother(Sessions spent) {
@@ -291,10 +299,13 @@ void pool::SignIn(Newcomer& newcomer, const Settings& settings) {
 void pool::Deliver(Newcomer& newcomer, const Reply& result) {
   std::unique_lock lock(mutex_);
   newcomer.result = result;
-  if (result.ok())
+  if (result.ok()) {
     ++signed_in_;
-  else
+    // Another may have been refused while this one signed in.
+    admitted_ = std::max(admitted_, signed_in_ + CountSignedInIdle());
+  } else {
     next_spare_ = Clock::now() + kSpareAwaited;
+  }
   freed_.notify_all();
   if (newcomer.awaited) return;
   lock.unlock();

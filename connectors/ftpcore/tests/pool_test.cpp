@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 #include <semaphore>
 #include <thread>
 #include <utility>
@@ -486,6 +487,73 @@ TEST(FtpPool, EndsWithoutTheSignInsThatNobodyNeeds) {
   const auto began = std::chrono::steady_clock::now();
   pool.reset();
   EXPECT_LT(std::chrono::steady_clock::now() - began, 3s);
+}
+
+// When many programs begin at once, a refusal may come before others have signed in.
+TEST(FtpPool, ASessionThatIsTakenAfterARefusalOfAnotherIsOfUse) {
+  std::atomic<int> connections = 0, done = 0;
+  std::atomic<bool> waiting = false, refused = false;
+  const auto await = [](auto condition) { EXPECT_TRUE(test::Eventually(condition)); };
+  const fake::SocketServer server([&](int socket) {
+    const int number = connections++;
+    if (number == 1) await([&] { return refused.load(); });
+    if (number == 2) {
+      fake::WriteAll(socket, "421 too many\r\n");
+      return;
+    }
+    fake::WriteAll(socket, "220 ready\r\n");
+    for (std::string line; fake::ReadLine(socket, line);) {
+      if (line == "SITE WAIT") {
+        waiting = true;
+        await([&] { return done == 2; });
+      }
+      fake::WriteAll(socket, line == "PWD" ? "257 \"/\"\r\n" : "230 done\r\n");
+    }
+  });
+  pool pool({.url = "ftp://127.0.0.1:" + std::to_string(server.port())});
+  ASSERT_TRUE(pool.Run({.commands = {"NOOP"}}).ok());
+  const std::jthread busy([&] { EXPECT_TRUE(pool.Run({.commands = {"SITE WAIT"}}).ok()); });
+  await([&] { return waiting.load(); });
+  std::vector<std::jthread> others;
+  for (int i = 0; i < 2; ++i) {
+    others.emplace_back([&] {
+      EXPECT_TRUE(pool.Run({.commands = {"NOOP"}}).ok());
+      ++done;
+    });
+  }
+  await([&] { return connections == 3; });
+  std::this_thread::sleep_for(300ms);  // until the refusal has been read
+  refused = true;
+}
+
+// Each holds open files, of which a process may have few.
+TEST(FtpPool, ReadingPartsOfFilesWhileUploadsWaitLeavesNoSessionsBehind) {
+  const test::Server server(test::ServerKind::kProFtpd);
+  test::WriteFile(server.folder() / "file", "data");
+  pool pool({.url = server.Url("ftp"),
+             .user = test::kServerUser,
+             .password = test::kServerPassword,
+             .max_sessions = 3});
+  std::atomic<bool> has_read = false;
+  Source source([&] { EXPECT_TRUE(test::Eventually([&] { return has_read.load(); })); });
+  std::vector<std::jthread> uploads;
+  for (const char* path : {"/one", "/two", "/three"}) {
+    uploads.emplace_back([&, path] {
+      _UPLOADCTX body(nullptr, &source, 0, 1);
+      EXPECT_TRUE(pool.Run({.path = path, .upload = &body}).ok());
+    });
+  }
+  const auto count_after_reads = [&](int reads) {
+    for (; reads > 0; --reads) {
+      std::this_thread::sleep_for(100ms);
+      pool.Run({.path = "/file", .receive = [](std::string_view) { return false; }});
+    }
+    const std::filesystem::directory_iterator open_files("/proc/self/fd");
+    return std::distance(begin(open_files), end(open_files));
+  };
+  const auto before = count_after_reads(5);
+  EXPECT_LT(count_after_reads(10), before + 15);
+  has_read = true;
 }
 
 TEST(SftpPool, ASessionThatIsSignedInIsTakenBeforeOneThatWasBrokenOff) {
