@@ -46,6 +46,7 @@ AERROR FileOperation::unlink(const std::string& process, std::string* why) {
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol) return AERROR::FAILED;
+  const unsigned shown = ShownVersion();  // Before any wait.
   std::shared_ptr<ReadersCopy> copy = StartFetchForOpenHandles();
   if (copy && copy->Await(kLongestFetchInUnlink)) copy.reset();
   const UploadHold hold(*this);
@@ -68,6 +69,9 @@ AERROR FileOperation::unlink(const std::string& process, std::string* why) {
   bool in_doubt = false;
   if (result == AERROR::SUCCESS && on_server)
     result = CheckBeforeDelete(process, &in_doubt, &message);
+  // The drive may have heard of it meanwhile. The program can't mean that version.
+  if (result == AERROR::SUCCESS && on_server && ShownVersion() != shown)
+    result = ResultFor(Whose::kOthers, &message);
   if (result == AERROR::SUCCESS && on_server) {
     result = IsFolder() ? DeleteServerDirectory(protocol, &message)
                         : DeleteFileOnServer(protocol, copy, in_doubt, &message);

@@ -1,4 +1,5 @@
 // Whose is the server's copy? No clock decides it, nor does the order in which things have failed.
+#include <filesystem>
 #include <thread>
 
 #include "filesystem/tests/upload_fixture.h"
@@ -147,6 +148,24 @@ TEST_P(ColleaguesSave, IsSparedByADeleteThatWaitsForABusyServer) {
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->Content(),
             (Tree{{"folder/", ""}, {"folder/new", "theirs"}, {"saved", "theirs"}}));
+}
+
+// Also where the drive hears of that version before its own look is answered.
+TEST_P(ColleaguesSave, IsSparedByADeleteThatWaitsForALook) {
+  server->Put("file", "old");
+  Mount();
+  EXPECT_EQ(Names(drive.path()).size(), 1u);
+  ServerReturn::Instance().NoteLook(*server, AERROR::TIMEDOUT);
+  server->OnCall(Op::kInfo, [&, saved = false](const Call&) mutable {
+    if (std::exchange(saved, true)) return AERROR::SUCCESS;
+    server->Put("file", "theirs");
+    const auto shows = [&] { return std::filesystem::file_size(drive / "file") == 6; };
+    EXPECT_TRUE(!Has(kFeatureReportsChanges) || Eventually(shows));
+    return AERROR::SUCCESS;
+  });
+  Unlink("file");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("file"), "theirs");
 }
 
 TEST_P(ColleaguesSave, IsSparedByAForcedUnmountDuringAnUploadOfThatName) {
