@@ -68,6 +68,12 @@ bool ServerCopy::HasSent(unsigned long long except) const {
   });
 }
 
+bool ServerCopy::HasSentMore(unsigned long long version, const _FS_FILE_V2& found) const {
+  return std::ranges::any_of(sent, [&](const SentContent& content) {
+    return content.version() == version && content.length() > found.size;
+  });
+}
+
 ServerPlaces& ServerPlaces::Instance() {
   static auto* const places = new ServerPlaces;  // Jobs may still run while the process exits.
   return *places;

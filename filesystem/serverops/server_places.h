@@ -25,6 +25,8 @@ struct ServerCopy {
                 const std::shared_ptr<_FS_HANDLE>& handle, unsigned long long* whole) const;
   // Whether anything of a content was, but for the one of that version.
   bool HasSent(unsigned long long except = 0) const;
+  // Whether `found` may be a part of what was sent of that version.
+  bool HasSentMore(unsigned long long version, const _FS_FILE_V2& found) const;
   bool IsThere() const { return !versions.empty() || !sent.empty(); }  // Perhaps.
 
   std::vector<FileVersion> versions;

@@ -814,6 +814,30 @@ TEST_P(LateUpload, FollowsWhatAnEarlierAttemptHasLeft) {
   ExpectEverywhere(ours);
 }
 
+// As where a slow disk stands behind a fast line.
+TEST_P(LateUpload, FollowsACutAttemptOfWhichMostWasStillUnderWay) {
+  constexpr size_t kSent = 20 << 20, kArrived = 3'500'000;
+  std::string ours;
+  for (int line = 0; ours.size() < kSent; ++line) ours += std::to_string(line) + '\n';
+  for (const char* name : {"cut", "edited"}) server->Put(name, "old");
+  Mount({.ini = "upload_retry_count=0"});
+  Sh("cat *");
+  server->SetReporting(false);
+  server->LetTimePass(1h);
+  server->RewriteUploads([](const std::string& sent) { return sent.substr(0, kArrived); });
+  server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, 2);
+  for (const char* name : {"cut", "edited"}) WriteFile(drive / name, ours);
+  ASSERT_TRUE(drive.Settle());
+  server->RewriteUploads(nullptr);
+  const std::string theirs = ours.substr(0, kArrived) + "theirs";
+  server->Put("edited", theirs);
+  for (const char* name : {"cut", "edited"})
+    EXPECT_EQ(drive->UploadCacheRetry(name), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_TRUE(server->ContentOf("cut") == ours);
+  EXPECT_TRUE(server->ContentOf("edited") == theirs);
+}
+
 TEST_P(LateUpload, SparesWhatAColleagueHasSavedRightAfterACutAttempt) {
   for (const char* name : {"edited", "longer", "saved again"}) server->Put(name, "old");
   server->SetWritesInPlace(true);

@@ -84,8 +84,10 @@ Whose FileUpload::WhoseIs(IProtocol_V2& protocol, const std::string& place, cons
   const _FS_FILE_V2& found = copy->item;
   if (known.IsKnown(found)) return Whose::kOurs;
   Whose whose = known.WhoseIs(protocol, id, found, handle, &copy->content);
-  const bool is_alike = found.size == Size() && !(found.attr & kAttrFolder);
-  if (whose == Whose::kOthers && is_alike)  // Somebody may have brought it there.
+  // Somebody may have brought it there, or an upload was cut while more of it was under way than is
+  // kept of its end.
+  const bool is_alike = found.size == Size() || known.HasSentMore(unsent().ContentVersion(), found);
+  if (whose == Whose::kOthers && is_alike && !(found.attr & kAttrFolder))
     whose = CompareWithCache(protocol, id, found.size, handle);
   if (whose == Whose::kOurs)
     ServerPlaces::Instance().NoteVersion(protocol, place, {found.size, found.mtime});
