@@ -47,9 +47,12 @@ AERROR Swift::CompareCopy(const std::string& from, const std::string& to, bool& 
   const auto is_alike = [&](const char* header) {
     return source.Header(header) == target.Header(header);
   };
-  is_same = !IsPlaceholder(target) &&
-            Ask("Move", {"HEAD", from, ObjectItself()}, &source) == AERROR::SUCCESS &&
-            is_alike("ETag") && is_alike("X-Object-Manifest") && is_alike("X-Symlink-Target");
+  is_same = false;
+  if (IsPlaceholder(target)) return found;
+  const AERROR asked = Ask("Move", {"HEAD", from, ObjectItself()}, &source);
+  if (asked == AERROR::RETRY) return asked;
+  is_same = asked == AERROR::SUCCESS && is_alike("ETag") && is_alike("X-Object-Manifest") &&
+            is_alike("X-Symlink-Target");
   return found;
 }
 

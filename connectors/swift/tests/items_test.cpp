@@ -246,6 +246,10 @@ TEST_F(SwiftItems, TheSourceOfAMoveGoesOnlyAfterItsCopy) {
   proxy_.Script({"ok", "ok", "ok", "status 500", "status 500"});
   EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::FAILED);
   EXPECT_THAT(Objects(), ElementsAre("new", "old"));
+  Item in_haste = file;
+  in_haste.attr |= kAttrNoLongPause;
+  FailAfter(1, "status 503");  // Whose the copy is can't be seen now.
+  EXPECT_EQ(c_.Move(&in_haste, top_, top_, "new"), AERROR::RETRY);
   FailAfter(4, "status 500");  // It compares the two before it copies anew.
   EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::SUCCESS);
   EXPECT_EQ(file.id, top_.id + "new");
