@@ -41,7 +41,8 @@ tsbr_code MapAError(AERROR result) {
     case DIR_NOT_EMPTY:
       return TSBR_DIR_NOT_EMPTY;
     case TIMEDOUT:
-    case RETRY:  // The server has stayed too busy.
+    case RETRY:    // The server has stayed too busy,
+    case PENDING:  // or had no session free.
     case SOCK_TIMEOUT:
     case SOCK_PROXY_CONNECTION_TIMEOUT:
       return TSBR_TIMED_OUT;
