@@ -198,8 +198,9 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
     known->attr &= ~kAttrNoLongPause;
     ServerReturn::Instance().NoteLook(protocol, result);
     // What it tells is as old as the question, and somebody may have saved the file since.
-    const bool is_old = ServerReturn::Instance().IsNewlySlow(protocol, platform::Now() - asked);
-    if (result != AERROR::SUCCESS || !is_old || !is_first) return result;
+    const bool has_answered = result == AERROR::SUCCESS || IsNotFound(result);
+    const bool is_old = has_answered && ServerReturn::Instance().IsNewlySlow(protocol, asked);
+    if (!is_old || !is_first) return result;
   }
 }
 

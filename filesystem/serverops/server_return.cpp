@@ -244,10 +244,12 @@ void ServerReturn::NoteLook(const IProtocol_V2& server, AERROR result) {
   contact.outage_end = platform::TimePoint::max();  // Also while only the sign-in is refused.
 }
 
-bool ServerReturn::IsNewlySlow(const IProtocol_V2& server, nanoseconds took) {
-  const bool is_slow = took >= kLateAnswer;
+bool ServerReturn::IsNewlySlow(const IProtocol_V2& server, platform::TimePoint asked) {
+  const platform::TimePoint now = platform::Now();
   std::lock_guard lock(mutex_);
-  return !std::exchange(contacts_[&server].is_slow, is_slow) && is_slow;
+  platform::TimePoint& slow_since = contacts_[&server].slow_since;
+  slow_since = now - asked >= kLateAnswer ? std::min(slow_since, now) : platform::TimePoint::max();
+  return asked < slow_since && slow_since <= now;
 }
 
 bool ServerReturn::WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {

@@ -95,8 +95,9 @@ class ServerReturn {
   void NoteOutcome(const IProtocol_V2& server, AERROR result);
   // The same for a look, which any server that is there answers. Each one is noted (RefreshItem).
   void NoteLook(const IProtocol_V2& server, AERROR result);
-  // Whether an answer that came so late is the first in a row: a server may always be that slow.
-  bool IsNewlySlow(const IProtocol_V2& server, std::chrono::nanoseconds took);
+  // Whether the answer to a look has come late, and none had when it was asked for: a server may
+  // always be that slow.
+  bool IsNewlySlow(const IProtocol_V2& server, platform::TimePoint asked);
   // Whether a look has got no answer since then.
   bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time);
   // Whether somebody else may have worked there since then while the server was out of reach from
@@ -130,9 +131,9 @@ class ServerReturn {
     Clock::time_point silent_since;  // When the first question without an answer was asked.
     int vain_questions = 0;          // Since then.
     bool is_asked = false;           // One is on its way, since `asked`.
-    bool is_slow = false;            // The last look's answer came late.
     bool hung_last = false;          // The last one got no answer for a second, and no refusal.
-    platform::TimePoint silent_at = platform::TimePoint::min();  // When a look last got none.
+    platform::TimePoint slow_since = platform::TimePoint::max();  // All answers since came late.
+    platform::TimePoint silent_at = platform::TimePoint::min();   // When a look last got none.
     platform::TimePoint outage_end =
         platform::TimePoint::min();  // Of the last; max() while it lasts.
   };

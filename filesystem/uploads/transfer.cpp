@@ -169,7 +169,7 @@ AERROR Transfer::LookAfterwards(AERROR result) {
     return Conclude(protocol.get(), stored, result);
   }
   if (look == AERROR::FILE_READ_FAILED) look = node_.AskServer();
-  // While others got no answer either, it may have come back since this attempt began.
+  // While others got no answer either, it may have come back since this upload began.
   awaits_server = IsNoWord(look) || ServerReturn::Instance().WasSilentSince(*protocol, begun_);
   message = last_message;
   cause = awaits_server ? UPLOAD_CAUSE::kAwaitsServer : last_cause;

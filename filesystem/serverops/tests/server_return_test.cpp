@@ -244,7 +244,7 @@ TEST(RefreshItem, AsksAgainOnceWhenAnAnswerComesLateUnlessAllDo) {
     ServerReturn::Instance().Forget(server);
     server.OnCall(test::Op::kInfo, [&](const test::Call&) {
       if (server.Count(test::Op::kInfo) < 9) platform::AdvanceClockForTest(3s);
-      if (are_others_quick) ServerReturn::Instance().IsNewlySlow(server, 0s);
+      if (are_others_quick) ServerReturn::Instance().IsNewlySlow(server, platform::Now());
       return AERROR::SUCCESS;
     });
     for (const int questions : {2, are_others_quick ? 4 : 3}) {
