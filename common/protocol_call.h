@@ -32,7 +32,7 @@ constexpr bool IsNotFound(AERROR result) {
   return result == AERROR::FILE_NOT_FOUND || result == AERROR::PATH_NOT_FOUND;
 }
 
-// Whether nothing was done, for want of room or of time: the caller looks, and calls again.
+// Whether the call may be repeated after another look. After RETRY it may have been carried out.
 constexpr bool MayCallAgain(AERROR result) {
   return result == AERROR::RETRY || result == AERROR::PENDING;
 }

@@ -77,7 +77,7 @@ bool Stalled(TransferProgress& progress, long long downloaded, long long uploade
   if (under_way < progress.last_under_way) progress.line->NoteMoved();
   if (std::exchange(progress.last_under_way, under_way) != under_way) progress.last_moved = now;
   const auto waited = now - progress.last_moved;
-  const bool has_arrived = uploaded > under_way;
+  const bool has_arrived = !progress.only_asks && uploaded > under_way;
   if (waited >= kCutAfter && progress.sockets && (!has_arrived || IsLeftBehind(progress, now)) &&
       progress.sockets->EndCut(duration_cast<std::chrono::milliseconds>(now - progress.begun))) {
     progress.line_cut = true;

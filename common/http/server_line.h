@@ -35,10 +35,6 @@ class ServerLine {
   void NoteBusy(Clock::duration time) { busy_until_ = Clock::now() + time; }
   bool IsBusy() const { return Clock::now() < busy_until_.load(); }
 
-  // Whether a change that took so long to come about is the first in a row: a server may always be
-  // that slow.
-  bool IsNewlySlow(bool is_slow) { return !is_slow_.exchange(is_slow) && is_slow; }
-
   // Bytes have moved, either way, on whichever connection.
   void NoteMoved() { moved_ = Clock::now(); }
 
@@ -68,6 +64,5 @@ class ServerLine {
   std::atomic<Clock::time_point> abandoned_since_{kNever};
   std::atomic<Clock::time_point> moved_{Clock::time_point()};
   std::atomic<Clock::time_point> busy_until_{Clock::time_point()};
-  std::atomic<bool> is_slow_{false};
   Pacer to_server_, from_server_;
 };
