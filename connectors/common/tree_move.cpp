@@ -39,9 +39,9 @@ bool HoldTheSame(const ObjectStore& store, const std::string& one, const std::st
 // Whether the copy has what its source holds by now. Azure has no checksum of a large file: then it
 // must only be there.
 bool HasAllOf(const ObjectStore& store, const std::string& source, const std::string& copy) {
-  const std::string checksum = store.checksum ? store.checksum(copy) : "";
-  if (checksum.empty()) return store.look_up({copy}) == AERROR::SUCCESS;
-  return checksum == store.checksum(source);
+  const std::string held = store.checksum ? store.checksum(copy) : "";
+  const std::string wanted = store.checksum ? store.checksum(source) : "";
+  return held == wanted && (!held.empty() || store.look_up({copy}) == AERROR::SUCCESS);
 }
 
 // Deepest first.

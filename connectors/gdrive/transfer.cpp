@@ -181,6 +181,7 @@ AERROR GoogleDrive::SendContent(const std::string& session, const Content& conte
         {{http::kConflict, AERROR::ALREADY_EXISTS}, {http::kPermanentRedirect, waits_for_more}},
         {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}});
   };
+  if (replaced) FreshLook::EndWithChange();  // Only the last bytes replace anything, after a look.
   AERROR result = send_piece();
   if (result == AERROR::SUCCESS && replaced) result = replaced->Replace(send_piece);
   if (result != AERROR::SUCCESS || item.Find("trashed")) return result;

@@ -41,7 +41,7 @@ AERROR Swift::CheckNewName(const std::string& from, const std::string& to) {
 // FILE_NOT_FOUND when nothing has the name `to`.
 AERROR Swift::CompareCopy(const std::string& from, const std::string& to, bool& is_same) {
   _CURLRTN source, target;
-  const AERROR found = Ask("Move", {"HEAD", to, ObjectItself()}, &target);
+  const AERROR found = Ask("Move", {"HEAD", to, ObjectItself(), Newest()}, &target);
   if (found != AERROR::SUCCESS) return found;
   // What is joined from other objects or links to one is itself empty, as many files are.
   const auto is_alike = [&](const char* header) {
@@ -49,7 +49,7 @@ AERROR Swift::CompareCopy(const std::string& from, const std::string& to, bool& 
   };
   is_same = false;
   if (IsPlaceholder(target)) return found;
-  const AERROR asked = Ask("Move", {"HEAD", from, ObjectItself()}, &source);
+  const AERROR asked = Ask("Move", {"HEAD", from, ObjectItself(), Newest()}, &source);
   if (asked == AERROR::RETRY) return asked;
   is_same = asked == AERROR::SUCCESS && is_alike("ETag") && is_alike("X-Object-Manifest") &&
             is_alike("X-Symlink-Target");
@@ -90,6 +90,10 @@ AERROR Swift::MoveInternal(const std::string& from, const std::string& to) {
   AERROR removed = RemoveCopied(begun, remove_source, is_same);
   if (removed != AERROR::SUCCESS && removed != AERROR::TIMEDOUT)
     removed = RemoveCopied(begun, remove_source, is_same);
+  // Perhaps only the answer was lost.
+  if (removed == AERROR::TIMEDOUT &&
+      Ask("_Delete", {"HEAD", from, ObjectItself(), Newest()}) == AERROR::FILE_NOT_FOUND)
+    removed = AERROR::SUCCESS;
   if (removed == AERROR::SUCCESS) {
     segments_.Unshare(segments, to);
   } else {

@@ -84,12 +84,11 @@ TEST_F(TreeMoveTest, WhatCannotWorkChangesNothing) {
 
 TEST_F(TreeMoveTest, WhatSomebodySavesBeforeTheSourceGoesStays) {
   const struct {
-    bool is_large, is_busy, saves, has_checksums;
-  } cases[] = {{true, false, false, true},
-               {true, false, true, true},
-               {false, true, false, true},
-               {false, true, true, true},
-               {true, true, false, false}};
+    bool is_large, is_busy, saves;
+    std::string checksum_of_copy = "1";
+  } cases[] = {{true, false, false},   {true, false, true},     {false, true, false},
+               {false, true, true},    {true, false, true, ""},  // That question has failed.
+               {true, true, false, ""}};
   for (const auto& each : cases) {
     objects_ = {"old"};
     bool is_busy = each.is_busy;
@@ -101,8 +100,7 @@ TEST_F(TreeMoveTest, WhatSomebodySavesBeforeTheSourceGoesStays) {
       return std::exchange(is_busy, false) ? AERROR::RETRY : remove(object);
     };
     store_.checksum = [&](const std::string& path) {
-      if (!each.has_checksums) return "";
-      return path == "old" && each.saves ? "2" : "1";
+      return path == "old" && each.saves ? "2" : each.checksum_of_copy;
     };
     EXPECT_EQ(MoveObject(store_, {"old"}, "new"), each.saves ? AERROR::TIMEDOUT : AERROR::SUCCESS);
     EXPECT_EQ(objects_.contains("old"), each.saves);

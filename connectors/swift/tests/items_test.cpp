@@ -256,6 +256,13 @@ TEST_F(SwiftItems, TheSourceOfAMoveGoesOnlyAfterItsCopy) {
   EXPECT_THAT(Objects(), ElementsAre("new"));
 }
 
+TEST_F(SwiftItems, AMoveIsDoneAlsoWhenTheAnswerToItsDeleteIsLost) {
+  Item file = c_.Put(top_, "old", "content");
+  proxy_.Script({"ok", "ok", "ok", "cut 0"});
+  EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::SUCCESS);
+  EXPECT_THAT(Objects(), ElementsAre("new"));
+}
+
 TEST_F(SwiftItems, ALoginPageConfirmsNothing) {
   Item file = c_.Put(top_, "f", "old"), folder = {{.name = "folder"}};
   FailAfter(0, "page");
