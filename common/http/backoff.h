@@ -5,6 +5,7 @@
 #include <functional>
 #include <initializer_list>
 #include <optional>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -85,7 +86,11 @@ class NoLongPause {
 // host looks again. Nor is the change sent when they have taken so long.
 class FreshLook {
  public:
-  explicit FreshLook(bool on) : outer_(std::exchange(since_, on ? platform::Now() : since_)) {}
+  // `record` names the file whose change begins. Without it this is a part of the last change.
+  explicit FreshLook(bool on, const _FS_FILE_V2* record = nullptr)
+      : outer_(std::exchange(since_, on ? platform::Now() : since_)) {
+    if (record && std::exchange(file_, record->id) != record->id) went_back_ = false;
+  }
   FreshLook(const FreshLook&) = delete;
   FreshLook& operator=(const FreshLook&) = delete;
   ~FreshLook() {
@@ -94,14 +99,15 @@ class FreshLook {
 
   static bool Holds() { return since_.has_value(); }
   static bool IsOld() { return since_ && platform::Now() - *since_ >= std::chrono::seconds(3); }
-  // Whether the change goes back to the host. Not twice in a row: what a server is always slow for
-  // would never be changed.
+  // Whether the change goes back to the host. Not twice in a row for one file: what a server is
+  // always slow for would never be changed.
   static bool GoesBack(bool is_late) { return went_back_ = is_late && !went_back_; }
   // What comes after that must not end halfway.
   static void EndWithChange() { since_.reset(); }
 
  private:
   inline static thread_local std::optional<platform::TimePoint> since_;
+  inline static thread_local std::string file_;
   inline static thread_local bool went_back_ = false;
   const std::optional<platform::TimePoint> outer_;
 };

@@ -274,9 +274,8 @@ int CURLImpl::BeforeSending(void* self, char*, char*, int, int) {
   request.heard_before_sending_ = heard;
   const bool is_late =
       request.progress_.connecting && platform::Now() - request.asked_ >= kLongWait;
-  request.kept_back_ =
-      request.IsSentOnce() && (request.sent_again_ || is_late ||
-                               (FreshLook::Holds() && FreshLook::GoesBack(FreshLook::IsOld())));
+  request.kept_back_ = request.IsSentOnce() &&
+                       (request.sent_again_ || FreshLook::GoesBack(is_late || FreshLook::IsOld()));
   request.progress_.connecting = false;
   request.progress_.last_moved = TransferProgress::Clock::now();
   return request.kept_back_ ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;

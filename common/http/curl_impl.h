@@ -127,7 +127,7 @@ class CURLImpl {
   // look at it again may repeat that, after a pause of his own. Nor does libcurl send it again when
   // the connection ends without an answer, which is RETRY, too: a rename may have been done, and a
   // second one would delete the renamed file and find nothing to put in its place. So is what has
-  // waited for its connection for long, and was not sent.
+  // waited for its connection for long, and was not sent (see FreshLook::GoesBack).
   void LeaveRepeatingToCaller() { caller_repeats_ = true; }
 
   // For a request that changes nothing, although it isn't a GET.

@@ -14,11 +14,11 @@ class MarkedCalls final : public Class {
     return Heed(out, [&] { return Class::GetFileInfo(id, out, msg); });
   }
   AERROR Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override {
-    const FreshLook look(IsMarkedFile(record));  // Not all other hosts repeat a move.
+    const FreshLook look(IsMarkedFile(record), record);  // Not all other hosts repeat a move.
     return Heed(record, [&] { return Class::Rename(id, folder, record, msg); });
   }
   AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override {
-    const FreshLook look(IsMarkedFile(record));
+    const FreshLook look(IsMarkedFile(record), record);
     return Heed(record, [&] { return Class::Move(id, folder, record, msg); });
   }
   AERROR MoveDir(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override {
@@ -28,7 +28,7 @@ class MarkedCalls final : public Class {
     return Heed(record, [&] { return Class::CreateDirectory(parent, record, msg); });
   }
   AERROR Delete(_FS_FILE_V2* record, char** msg) override {
-    const FreshLook look(true);
+    const FreshLook look(true, record);
     return Heed(record, [&] { return Class::Delete(record, msg); });
   }
   AERROR DeleteDirectory(_FS_FILE_V2* record, char** msg) override {
@@ -38,7 +38,7 @@ class MarkedCalls final : public Class {
                 _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override {
     const bool has_path = Class::GetFeature() & (kFeaturePathIds | kFeatureStoredPathIds);
     const bool replaces = record && (has_path || !record->id.empty());
-    const FreshLook look(flag == UPLOAD_FLAG::kFileSystem && replaces);
+    const FreshLook look(flag == UPLOAD_FLAG::kFileSystem && replaces, record);
     return Class::Upload(parent, std::move(handle), source, record, flag, msg);
   }
 

@@ -205,22 +205,32 @@ TEST_F(Queries, AChangeWhoseQuestionsTookLongIsLeftToTheCallerOnce) {
   EXPECT_EQ(change(3s), AERROR::SUCCESS);
 }
 
-// Somebody may have saved the file while the server was out of reach.
-TEST_F(Queries, AChangeThatWaitsLongForItsConnectionIsLeftToTheCaller) {
-  const auto send = [&](CURLImpl& curl) {
-    curl.LeaveRepeatingToCaller();
-    curl.SetRequest("DELETE");
-    return get_(curl);
+// Somebody may have saved the file while the server was out of reach. But it may always be that
+// slow.
+TEST_F(Queries, AChangeThatWaitsLongForItsConnectionIsLeftToTheCallerOnce) {
+  const auto change = [&](const char* id) {
+    _FS_FILE_V2 file;
+    file.id = id;
+    const FreshLook call(false, &file);
+    return QueryWithBackoff(pool_, "Delete", [&](CURLImpl& curl) {
+      curl.LeaveRepeatingToCaller();
+      curl.SetRequest("DELETE");
+      return get_(curl);
+    });
   };
+  proxy_.Script({"*page"});
   {
     const std::jthread time_flies([](const std::stop_token& stop) {
       while (!stop.stop_requested()) platform::AdvanceClockForTest(10s);
     });
-    EXPECT_EQ(QueryWithBackoff(pool_, "Delete", send), AERROR::RETRY);
+    EXPECT_EQ(change("one"), AERROR::RETRY);
+    EXPECT_EQ(change("two"), AERROR::RETRY);
     EXPECT_EQ(proxy_.Requests().size(), 0u);
     EXPECT_EQ(QueryWithBackoff(pool_, "Get", get_), AERROR::SUCCESS);
+    EXPECT_EQ(change("two"), AERROR::SUCCESS);
+    EXPECT_EQ(change("two"), AERROR::RETRY);
   }
-  EXPECT_EQ(QueryWithBackoff(pool_, "Delete", send), AERROR::SUCCESS);
+  EXPECT_EQ(change("two"), AERROR::SUCCESS);
 }
 
 TEST_F(Queries, ARefusalOfAChangeThatAnEarlierPassMayHaveCarriedOutSaysNothing) {
