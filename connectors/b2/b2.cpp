@@ -144,10 +144,8 @@ void BackBlazeB2::AddressAt(CURLImpl& curl, const std::string& origin, const cha
 }
 
 AERROR BackBlazeB2::Call(const char* name, const char* function, const JsonObject& body,
-                         const StatusHandlers& class_handlers, StatusHandlers exact_handlers,
-                         bool caller_repeats) {
+                         const StatusHandlers& class_handlers, StatusHandlers exact_handlers) {
   const auto ask = [&](CURLImpl& curl) {
-    if (caller_repeats) curl.LeaveRepeatingToCaller();
     Address(curl, function);
     return PerformJson(curl, "POST", body);
   };

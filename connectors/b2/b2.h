@@ -98,10 +98,8 @@ class BackBlazeB2 : public HttpConnector {
   void Address(CURLImpl& curl, const char* function) const;
   void AddressAt(CURLImpl& curl, const std::string& origin, const char* function) const;
   // One call. `body` is read for every request, so a handler may change it and answer RETRY.
-  // `caller_repeats`: see CURLImpl::LeaveRepeatingToCaller.
   AERROR Call(const char* name, const char* function, const JsonObject& body,
-              const StatusHandlers& class_handlers = {}, StatusHandlers exact_handlers = {},
-              bool caller_repeats = false);
+              const StatusHandlers& class_handlers = {}, StatusHandlers exact_handlers = {});
 
   AERROR ListBuckets(const std::function<void(const _FS_FILE_V2&)>& visit);
   AERROR ListFolder(const b2::Place& folder, IFileList* sink);
@@ -112,7 +110,7 @@ class BackBlazeB2 : public HttpConnector {
   AERROR FindFolder(const b2::Place& folder, _FS_FILE_V2* out);
   AERROR FindNewest(const b2::Place& file, _FS_FILE_V2* out);
   // Here and for uploads, `rest` is the name of the file in its bucket.
-  AERROR FindNamed(const b2::Place& object, _FS_FILE_V2* out, bool caller_repeats = false);
+  AERROR FindNamed(const b2::Place& object, _FS_FILE_V2* out);
   AERROR FindFile(const std::string& file_id, const Reader& read);
   AERROR ListVersions(const b2::Place& item, bool is_file, std::vector<Version>* versions);
 

@@ -146,7 +146,7 @@ AERROR BackBlazeB2::FindNewest(const Place& file, _FS_FILE_V2* out) {
   return result == AERROR::SUCCESS ? FindNamed({file.bucket, name}, out) : result;
 }
 
-AERROR BackBlazeB2::FindNamed(const Place& object, _FS_FILE_V2* out, bool caller_repeats) {
+AERROR BackBlazeB2::FindNamed(const Place& object, _FS_FILE_V2* out) {
   JsonObject request = FirstPage(object.bucket, object.rest, 1);
   bool found = false;
   const auto read = [&](const JsonObject& page) {
@@ -156,8 +156,7 @@ AERROR BackBlazeB2::FindNamed(const Place& object, _FS_FILE_V2* out, bool caller
     if (found) b2::DescribeFile(object.bucket, files[0], out);
     return AERROR::SUCCESS;
   };
-  const AERROR result =
-      Call("_GetFileInfo", "b2_list_file_names", request, OnJson(read), {}, caller_repeats);
+  const AERROR result = Call("_GetFileInfo", "b2_list_file_names", request, OnJson(read));
   return result == AERROR::SUCCESS && !found ? AERROR::FILE_NOT_FOUND : result;
 }
 

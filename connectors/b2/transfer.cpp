@@ -100,7 +100,7 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
     const long long part_size = std::max(usual, (record->size + kMostParts - 1) / kMostParts);
     const auto look = [&](std::string& version) {
       holder.id.clear();
-      const AERROR result = FindNamed(object, &holder, /*caller_repeats=*/true);
+      const AERROR result = FindNamed(object, &holder);
       version = holder.id;
       return result;
     };
@@ -118,14 +118,10 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
 
 AERROR BackBlazeB2::GetUploadUrl(const char* name, const char* function, const JsonObject& body,
                                  UploadUrl* out) {
-  const auto ask = [&](CURLImpl& curl) {
-    Address(curl, function);
-    return PerformJson(curl, "POST", body);
-  };
   const auto read = [out](const JsonObject& answer) {
     *out = {answer.GetObject("uploadUrl"), answer.GetObject("authorizationToken")};
   };
-  return Query<BusyBackoff>(name, ask, OnJson(read));
+  return Call(name, function, body, OnJson(read));
 }
 
 // `check` is asked last of all before each attempt.
@@ -209,6 +205,6 @@ AERROR BackBlazeB2::FillLargeFile(const std::string& file_id, const FileToSend& 
 
   return replaced.Replace([&] {
     return Call(kName, "b2_finish_large_file", request, OnJson(read),
-                {{http::kRequestTimeout, AERROR::RETRY_UPLOAD}}, /*caller_repeats=*/true);
+                {{http::kRequestTimeout, AERROR::RETRY_UPLOAD}});
   });
 }

@@ -2,7 +2,14 @@
 
 #include "common/http/backoff.h"
 
-AERROR ReplacedVersion::Note() { return Find(tag_); }
+AERROR ReplacedVersion::Note() {
+  const FreshLook look(true);
+  if (const AERROR result = Find(tag_)) return result;
+  // What is told late somebody may have saved since the host has looked.
+  if (FreshLook::GoesBack(FreshLook::IsOld())) return AERROR::RETRY;
+  FreshLook::EndWithChange();  // Until Replace, nothing is replaced.
+  return AERROR::SUCCESS;
+}
 
 AERROR ReplacedVersion::Replace(const std::function<AERROR()>& finish) {
   constexpr std::chrono::seconds kLongestPause{8};

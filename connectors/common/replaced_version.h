@@ -14,8 +14,6 @@
 //   if (const AERROR result = replaced.Note()) return result;
 //   ... the parts ...
 //   return replaced.Replace(finish);
-//
-// Both functions leave repeating to their caller (see CURLImpl::LeaveRepeatingToCaller).
 class ReplacedVersion {
  public:
   // Gives a tag that another content changes. FILE_NOT_FOUND when nothing has the name.
@@ -25,7 +23,8 @@ class ReplacedVersion {
   ReplacedVersion(Look look, std::function<bool()> is_over)
       : look_(std::move(look)), is_over_(std::move(is_over)) {}
 
-  // The version that is there now may be replaced. Without this, none may.
+  // The version that is there now may be replaced. Without this, none may. RETRY: the host must
+  // look again (see FreshLook).
   AERROR Note();
   // Runs `finish` unless there is another version by now: ALREADY_EXISTS. When the service is busy
   // it pauses and looks again. TIMEDOUT without an answer: the next attempt takes the same care.

@@ -130,7 +130,6 @@ AERROR GoogleDrive::UploadOnce(const char* method, const std::string& url,
 
 AERROR GoogleDrive::FetchChecksum(const std::string& id, std::string& checksum) {
   const auto ask = [&](CURLImpl& curl) {
-    curl.LeaveRepeatingToCaller();
     AskFor(curl, "md5Checksum");
     return Get(curl, FileUrl(id));
   };
@@ -145,7 +144,6 @@ AERROR GoogleDrive::SendContent(const std::string& session, const Content& conte
   long long stored = 0, end = content.size;
   if (replaced) end = (content.size - 1) / kPieceUnit * kPieceUnit;
   const auto send = [&](CURLImpl& curl) {
-    if (!content.spared.empty()) curl.LeaveRepeatingToCaller();
     curl.SetURL(session);
     curl.SetRequest("PUT");
     curl.AddQuery("fields", kRecordAndTrashFields);
@@ -181,7 +179,6 @@ AERROR GoogleDrive::SendContent(const std::string& session, const Content& conte
         {{http::kConflict, AERROR::ALREADY_EXISTS}, {http::kPermanentRedirect, waits_for_more}},
         {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}});
   };
-  if (replaced) FreshLook::EndWithChange();  // Only the last bytes replace anything, after a look.
   AERROR result = send_piece();
   if (result == AERROR::SUCCESS && replaced) result = replaced->Replace(send_piece);
   if (result != AERROR::SUCCESS || item.Find("trashed")) return result;

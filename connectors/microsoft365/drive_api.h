@@ -128,6 +128,7 @@ class DriveApi : public OAuthService {
     std::string id = {};          // of the one that is replaced
     bool in_any_version = false;  // even if that changes meanwhile
     bool at_once = false;         // in one request, whatever its size
+    std::string item_url() const { return url.substr(0, url.rfind('/')); }
     bool must_be_new() const { return id.empty(); }
     // Somebody may save the file while a busy service has us wait.
     bool caller_repeats() const { return !must_be_new() && !in_any_version; }
@@ -143,9 +144,6 @@ class DriveApi : public OAuthService {
   AERROR UploadLargeItem(const Target& target, const UploadSession& session, PartUpload& parts,
                          const StatusHandler& stored);
   AERROR OpenSession(const Target& target, const UploadSession& session, std::string& upload_url);
-  AERROR AskAbout(const Target& target, const std::function<AERROR(const JsonObject&)>& read,
-                  bool caller_repeats);
-  AERROR FetchContentTag(const Target& target, std::string& tag);
   bool HasPiece(const std::string& upload_url, const PartUpload& parts);
   void CancelBrokenSession(const std::string& url);
 

@@ -145,7 +145,7 @@ AERROR DriveApi::OpenSession(const Target& target, const UploadSession& session,
                              std::string& upload_url) {
   std::string file = target.url;
   const auto open = [&](CURLImpl& curl) {
-    if (target.caller_repeats()) curl.LeaveRepeatingToCaller();
+    curl.OnlyAsk();  // Only the content that follows changes anything.
     return SendJson(curl, "POST", file + session.action, JsonOf({{"item", session.item}}));
   };
   const auto read = [&](const JsonObject& opened) {
@@ -161,7 +161,7 @@ AERROR DriveApi::OpenSession(const Target& target, const UploadSession& session,
   const AERROR result = Query("UploadLargeItem", open, OnJson(read), refusals);
   if (result != AERROR::NOT_SUPPORTED) return result;
 
-  const std::string item_url = target.url.substr(0, target.url.rfind('/'));
+  const std::string item_url = target.item_url();
   const auto name_it = [&](const JsonObject& item) {
     const std::string folder = item.TextAt("parentReference/id"), name = item.GetObject("name");
     if (folder.empty()) return AERROR::SHARING_VIOLATION;
@@ -169,7 +169,7 @@ AERROR DriveApi::OpenSession(const Target& target, const UploadSession& session,
         item_url.substr(0, item_url.rfind('/') + 1) + folder + ":/" + CURLImpl::Escape(name) + ":/";
     return AERROR::SUCCESS;
   };
-  const AERROR named = AskAbout(target, name_it, target.caller_repeats());
+  const AERROR named = GetJson("UploadLargeItem", item_url, name_it);
   if (named != AERROR::SUCCESS) return named;
   for (const int status : {http::kBadRequest, http::kForbidden, http::kNotFound}) {
     refusals.insert_or_assign(status, AERROR::SHARING_VIOLATION);  // the folder isn't shared
@@ -181,8 +181,11 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
                                  PartUpload& parts, const StatusHandler& stored) {
   // The last piece takes the old version's place, minutes after anybody has looked at it.
   const bool spares_others = target.caller_repeats() && !parts.last();
-  ReplacedVersion replaced([&](std::string& tag) { return FetchContentTag(target, tag); },
-                           [this] { return unmounting(); });
+  const auto look = [&](std::string& tag) {  // Which only another content changes.
+    const auto read = [&](const JsonObject& item) { tag = item.TextAt("cTag"); };
+    return GetJson("UploadLargeItem", target.item_url(), read);
+  };
+  ReplacedVersion replaced(look, [this] { return unmounting(); });
   if (const AERROR noted = spares_others ? replaced.Note() : AERROR::SUCCESS) return noted;
   const auto go_on = [&] {
     const AERROR result = parts.Accepted();
@@ -196,7 +199,6 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
 
   // The address carries its own permission, and is refused together with a token.
   const auto send = [&](CURLImpl& curl) {
-    if (parts.last() && target.caller_repeats()) curl.LeaveRepeatingToCaller();
     curl.SetURL(upload_url);
     curl.KeepOutOfLog();
     curl.SetRequest("PUT");
@@ -242,26 +244,6 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
     CancelBrokenSession(target.url);
   }
   return result;
-}
-
-AERROR DriveApi::AskAbout(const Target& target,
-                          const std::function<AERROR(const JsonObject&)>& read,
-                          bool caller_repeats) {
-  const auto ask = [&](CURLImpl& curl) {
-    if (caller_repeats) curl.LeaveRepeatingToCaller();
-    curl.AddHeader("Accept", "application/json");
-    return Get(curl, target.url.substr(0, target.url.rfind('/')));
-  };
-  return Query("UploadLargeItem", ask, OnJson(read));
-}
-
-// Which only another content changes.
-AERROR DriveApi::FetchContentTag(const Target& target, std::string& tag) {
-  const auto read = [&](const JsonObject& item) {
-    tag = item.TextAt("cTag");
-    return AERROR::SUCCESS;
-  };
-  return AskAbout(target, read, /*caller_repeats=*/true);
 }
 
 // Whether the service waits for the next one.

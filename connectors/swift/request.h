@@ -13,8 +13,7 @@ struct Request {
   std::string path;
   CURLImpl::Arguments query = {};
   CURLImpl::Headers headers = {};
-  std::string body = {};        // of a PUT
-  bool caller_repeats = false;  // see CURLImpl::LeaveRepeatingToCaller
+  std::string body = {};  // of a PUT
 };
 
 // Sends a request under a name for the log. FILE_NOT_FOUND for 404. `answer` may be null; it is

@@ -119,9 +119,7 @@ void Swift::PreparePut(CURLImpl& curl, Request put, const Content& content) cons
 AERROR Swift::UploadLargeObject(const std::string& path, const Content& content, _CURLRTN& answer) {
   const auto look = [&](std::string& version) {
     _CURLRTN found;
-    const Request head = {
-        .method = "HEAD", .path = path, .headers = Newest(), .caller_repeats = true};
-    const AERROR result = Ask(kLargeUpload, head, &found);
+    const AERROR result = Ask(kLargeUpload, {"HEAD", path, {}, Newest()}, &found);
     version = found.Header("ETag");
     return result;
   };
@@ -144,9 +142,7 @@ AERROR Swift::UploadLargeObject(const std::string& path, const Content& content,
                {"PUT",
                 path,
                 {{"multipart-manifest", "put"}},
-                {{"Content-Type", "application/json; charset=UTF-8"}},
-                {},
-                /*caller_repeats=*/true},
+                {{"Content-Type", "application/json; charset=UTF-8"}}},
                content);
     curl.SetAbort([&] { return !content.handle->IsOpened(); });
     return curl.PerformPost(manifest.ToText());

@@ -320,6 +320,14 @@ TEST_F(OneDriveTest, ALargeFileIsReplacedUnderTheNameThatItHasByNow) {
   EXPECT_TRUE(tree().ContentOf("renamed elsewhere") == content);
 }
 
+TEST_F(OneDriveTest, ALargeFileThatWasDeletedElsewhereIsMadeAnew) {
+  const std::string content = test::RandomBytes(15 << 20);
+  Item file = drive().Put(Top(), "f", "old");
+  tree().RemovePath("f");
+  EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::SUCCESS);
+  EXPECT_TRUE(tree().ContentOf("f") == content);
+}
+
 // The service opens a session only for a name in a folder, and that isn't shared.
 TEST_F(OneDriveTest, ALargeFileThatIsSharedAloneGoesUpAtOnce) {
   fake::Tree& theirs = service().drive(kColleague);
