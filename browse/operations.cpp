@@ -6,6 +6,7 @@
 #include "browse/placement.h"
 #include "browse/result.h"
 #include "browse/session.h"
+#include "common/http/backoff.h"
 #include "common/json_of.h"
 #include "common/path.h"
 #include "common/protocol_call.h"

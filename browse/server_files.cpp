@@ -41,14 +41,6 @@ class OneName final : public IFileList {
 
 }  // namespace
 
-bool BusyPauses::Wait() {
-  constexpr std::chrono::seconds kLongest{8};
-  if (next_ > kLongest) return false;
-  WaitBeforeRetry(next_);
-  next_ *= 2;
-  return true;
-}
-
 ServerFiles::ServerFiles(IProtocol_V2& protocol) : protocol_(protocol) {
   char* text = nullptr;
   const AERROR result =

@@ -1,23 +1,12 @@
 // Looks at and changes the items of one storage by folder and name.
 #pragma once
 
-#include <chrono>
 #include <optional>
 #include <string>
 
 #include "common/protocol.h"
 
 namespace tsbr {
-
-// The pauses between the attempts at a change for which the server is too busy (AERROR::RETRY).
-class BusyPauses {
- public:
-  // False when there have been enough.
-  bool Wait();
-
- private:
-  std::chrono::seconds next_{1};
-};
 
 class ServerFiles {
  public:

@@ -45,6 +45,12 @@ bool WaitBeforeRetry(std::chrono::seconds seconds, const std::function<bool()>& 
   return WaitUntil(std::chrono::steady_clock::now() + RetryPause(seconds), cancelled);
 }
 
+bool BusyPauses::Wait(const std::function<bool()>& cancelled) {
+  constexpr std::chrono::seconds kLongest{8};
+  const std::chrono::seconds pause = std::exchange(next_, 2 * next_);
+  return pause <= kLongest && WaitBeforeRetry(pause, cancelled);
+}
+
 bool WaitUntil(std::chrono::steady_clock::time_point end, const std::function<bool()>& cancelled) {
   using Clock = std::chrono::steady_clock;
   while (!PausesOf::AreOver() && (!cancelled || !cancelled())) {

@@ -138,3 +138,13 @@ std::chrono::milliseconds RetryPause(std::chrono::seconds seconds);
 // or PausesOf does.
 bool WaitUntil(std::chrono::steady_clock::time_point end, const std::function<bool()>& cancelled);
 bool WaitBeforeRetry(std::chrono::seconds seconds, const std::function<bool()>& cancelled = {});
+
+// The pauses between the attempts at a change for which a service is too busy (AERROR::RETRY).
+class BusyPauses {
+ public:
+  // False when there have been enough, or as soon as `cancelled` answers true.
+  bool Wait(const std::function<bool()>& cancelled = {});
+
+ private:
+  std::chrono::seconds next_{1};
+};
