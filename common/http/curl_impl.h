@@ -130,7 +130,8 @@ class CURLImpl {
   // waited for its connection for long, and was not sent (see FreshLook::GoesBack).
   void LeaveRepeatingToCaller() { caller_repeats_ = true; }
 
-  // For a request that changes nothing, although it isn't a GET.
+  // For a request that changes no item of the user's, although it isn't a GET: it asks, or opens a
+  // session, or leaves a note. The change itself is still to come (see FreshLook).
   void OnlyAsk() { is_question_ = true; }
 
   // A redirect that is not followed comes back as the 3xx answer that it is; one from https to http

@@ -43,9 +43,11 @@ DropboxBiz::DropboxBiz(IProtocolManager* manager, const ConnectorInfo& info, Edi
 
 AERROR DropboxBiz::FetchAccount(Account& account, bool first) {
   const auto ask = [this](const char* call, const StatusHandlers& handlers) {
-    return Query<Backoff>(
-        "Process", [&](CURLImpl& curl) { return Perform(curl, "POST", api_ + call, JsonObject()); },
-        handlers, {{http::kTooManyRequests, AERROR::FAILED}});
+    const auto post = [&](CURLImpl& curl) {
+      curl.OnlyAsk();
+      return Perform(curl, "POST", api_ + call, JsonObject());
+    };
+    return Query<Backoff>("Process", post, handlers, {{http::kTooManyRequests, AERROR::FAILED}});
   };
   const auto read_user = [&](const JsonObject& user) {
     account.id = user.TextAt("account_id");

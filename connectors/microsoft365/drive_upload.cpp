@@ -272,6 +272,7 @@ void DriveApi::CancelBrokenSession(const std::string& url) {
   lock.unlock();
   const ExplainRefusals quiet(nullptr);  // The user must know why the upload has failed.
   const auto ask = [&](CURLImpl& curl) {
+    curl.OnlyAsk();
     curl.SetAbort({});  // also while the drive is being released
     curl.SetOperationTimeout(kCancelTimeoutSeconds);
     curl.SetURL(upload_url);

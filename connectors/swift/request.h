@@ -13,7 +13,8 @@ struct Request {
   std::string path;
   CURLImpl::Arguments query = {};
   CURLImpl::Headers headers = {};
-  std::string body = {};  // of a PUT
+  std::string body = {};   // of a PUT
+  bool only_asks = false;  // see CURLImpl::OnlyAsk
 };
 
 // Sends a request under a name for the log. FILE_NOT_FOUND for 404. `answer` may be null; it is

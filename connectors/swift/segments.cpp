@@ -51,7 +51,9 @@ AERROR SegmentKeeper::Share(const Segments& segments, const std::string& source,
   JsonObject note;
   for (const std::string& user : users) note.InsertArrayItem(user);
   _CURLRTN answer;
-  const AERROR result = ask_("Move", {"PUT", NoteOf(segments), {}, {}, note.ToText()}, &answer);
+  const Request put = {
+      .method = "PUT", .path = NoteOf(segments), .body = note.ToText(), .only_asks = true};
+  const AERROR result = ask_("Move", put, &answer);
   // Where no note can be written, no segment can be deleted either.
   const bool out_of_reach = answer.status == http::kForbidden || result == AERROR::FILE_NOT_FOUND;
   return out_of_reach ? AERROR::SUCCESS : result;

@@ -90,6 +90,7 @@ void Swift::Prepare(CURLImpl& curl, const Request& request) const {
   const Grant grant = session_.grant();
   curl.SetURL(grant.storage_url + "/" + URLEncode(request.path, /*encode_slash=*/false));
   curl.SetRequest(request.method);
+  if (request.only_asks) curl.OnlyAsk();
   curl.AddHeader(kTokenHeader, grant.token);
   for (const auto& [name, value] : request.query) curl.AddQuery(name, value);
   for (const auto& [name, value] : request.headers) curl.AddHeader(name, value);

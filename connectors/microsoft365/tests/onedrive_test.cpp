@@ -509,11 +509,19 @@ TEST_F(OneDriveTest, AddressesThatNeedNoSignInStayOutOfTheLog) {
 TEST_F(OneDriveBusinessTest, ABrokenUploadIsNotInTheWayOfTheNext) {
   const std::string content = test::RandomBytes(4 << 20);
   Item file = Named("f");
-  service().Script({"PUT", "/upload/"}, Fault::Status(400));
-  service().Script({"DELETE", "/upload/"}, Fault::Drop());
-  EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::FAILED);
+  const auto break_off = [&] {
+    service().Script({"PUT", "/upload/"}, Fault::Status(400));
+    service().Script({"DELETE", "/upload/"}, Fault::Drop());
+    EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::FAILED);
+  };
+  break_off();
   EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::SUCCESS);
   EXPECT_TRUE(tree().ContentOf("f") == content);
+
+  break_off();
+  service().Script({"PUT"}, Fault::Status(503));
+  EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::RETRY)
+      << "who can look first repeats it";
 }
 
 TEST_F(OneDriveBusinessTest, AnUploadWhoseAddressWasLostIsNotInTheWayOfTheNext) {
