@@ -94,8 +94,9 @@ class AzureBlob : public HttpConnector {
   virtual AERROR MoveFolder(const std::string& from, const std::string& to);
   // `answer` receives the last answer.
   virtual AERROR Store(const std::string& path, const Content& content, _CURLRTN& answer);
-  // Whether a copy can be told to spare what has its name. Else a look-up goes before it.
-  virtual bool ChecksNewNames() const { return true; }
+  // Whether copies and deletions can be told to spare what somebody has saved. Else a look goes
+  // before them.
+  virtual bool TakesConditions() const { return true; }
   // Whether a name may end in a dot, and addresses keep it.
   virtual bool KeepsLastDots() const { return false; }
   // The service's version, and what else tells it how to read the request.

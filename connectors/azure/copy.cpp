@@ -20,7 +20,7 @@ bool HasEnded(const std::string& status) {
 
 // What has the new name stays.
 AERROR AzureBlob::CopyFile(const std::string& from, const std::string& to) {
-  if (ChecksNewNames()) return Copy(from, to, /*must_be_new=*/true);
+  if (TakesConditions()) return Copy(from, to, /*must_be_new=*/true);
   _CURLRTN source, target;
   const AERROR taken = Ask("Move", {"HEAD", to}, &target);
   if (taken == AERROR::FILE_NOT_FOUND) return Copy(from, to);

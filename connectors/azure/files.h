@@ -30,7 +30,7 @@ class AzureFile : public AZUREBLOB::AzureBlob {
   AERROR DeleteFolder(const std::string& path, bool with_content) override;
   AERROR MoveFolder(const std::string& from, const std::string& to) override;
   AERROR Store(const std::string& path, const Content& content, _CURLRTN& answer) override;
-  bool ChecksNewNames() const override { return false; }
+  bool TakesConditions() const override { return false; }
   bool KeepsLastDots() const override { return true; }
   CURLImpl::Headers HeadersFor(const Request& request) const override;
 

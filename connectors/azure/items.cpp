@@ -167,8 +167,12 @@ ObjectStore AzureBlob::Objects() {
           },
       .remove =
           [this](const StoredObject& object) {
+            Request request = {"DELETE", object.path};
+            const bool has_condition = TakesConditions() && !object.version.empty();
+            if (has_condition) request.headers.emplace("If-Match", object.version);
             _CURLRTN answer;
-            const AERROR result = Ask("Delete", {"DELETE", object.path}, &answer);
+            const AERROR result = Ask("Delete", request, &answer);
+            if (SaysNameIsTaken(answer)) return AERROR::ALREADY_EXISTS;
             const bool undecided =
                 answer.code != CURLE_OK || http::ClassOf(answer.status) == http::k5xx;
             return undecided && result != AERROR::RETRY ? AERROR::TIMEDOUT : result;
@@ -178,6 +182,14 @@ ObjectStore AzureBlob::Objects() {
             return Ask("Move", {"HEAD", object.path});
           },
       .checksum = std::bind_front(&AzureBlob::ChecksumOf, this),
+      .version =
+          [this](const std::string& path, std::string& version) {
+            _CURLRTN answer;
+            const AERROR result = Ask("Move", {"HEAD", path}, &answer);
+            version = answer.Header("ETag");
+            return result;
+          },
+      .compares_versions = TakesConditions(),
       .undo_copy = true,
   };
 }

@@ -12,13 +12,12 @@ AERROR ReplacedVersion::Note() {
 }
 
 AERROR ReplacedVersion::Replace(const std::function<AERROR()>& finish) {
-  constexpr std::chrono::seconds kLongestPause{8};
-  for (std::chrono::seconds pause{1};; pause *= 2) {
+  for (BusyPauses pauses;;) {
     const FreshLook look(true);
     AERROR result = Check();
     if (result == AERROR::SUCCESS) result = finish();
     if (result != AERROR::RETRY) return result;
-    if (pause > kLongestPause || !WaitBeforeRetry(pause, is_over_)) return AERROR::TIMEDOUT;
+    if (!pauses.Wait(is_over_)) return AERROR::TIMEDOUT;
   }
 }
 
@@ -30,6 +29,7 @@ AERROR ReplacedVersion::Find(std::optional<std::string>& tag) const {
 }
 
 AERROR ReplacedVersion::Check() const {
+  if (!look_) return AERROR::SUCCESS;
   std::optional<std::string> now;
   const AERROR result = Find(now);
   if (result != AERROR::SUCCESS) return result == AERROR::RETRY ? result : AERROR::TIMEDOUT;

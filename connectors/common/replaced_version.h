@@ -6,9 +6,9 @@
 
 #include "common/aerror.h"
 
-// What a large upload replaces. It does so only with the request that ends it, long after the host
-// has looked whose the old version is, and somebody may have saved another one meanwhile. For
-// services that don't compare versions themselves:
+// What a large upload replaces, or a move deletes that has copied it. Both do so only with their
+// last request, long after the host has looked whose the old version is, and somebody may have
+// saved another one meanwhile. For services that don't compare versions themselves:
 //
 //   ReplacedVersion replaced(look, [this] { return unmounting(); });
 //   if (const AERROR result = replaced.Note()) return result;
@@ -22,6 +22,8 @@ class ReplacedVersion {
   // No pause is begun once `is_over` answers true.
   ReplacedVersion(Look look, std::function<bool()> is_over)
       : look_(std::move(look)), is_over_(std::move(is_over)) {}
+  // For the version of that tag. Without `look` the service compares versions itself.
+  ReplacedVersion(Look look, std::string tag) : look_(std::move(look)), tag_(std::move(tag)) {}
 
   // The version that is there now may be replaced. Without this, none may. RETRY: the host must
   // look again (see FreshLook).

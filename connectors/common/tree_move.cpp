@@ -7,6 +7,7 @@
 #include "common/path.h"
 #include "common/text.h"
 #include "connectors/common/refusals.h"
+#include "connectors/common/replaced_version.h"
 
 namespace {
 
@@ -20,7 +21,10 @@ AERROR SettleCopy(const ObjectStore& store, const StoredObject& source, const st
                   AERROR failure) {
   const ExplainRefusals quiet(nullptr);  // What is done here must not hide why that was refused.
   TS_LOG(ERROR, kLogProtocol, "Move source delete failed [%s]", source.path.c_str());
-  const AERROR state = store.look_up(source);
+  const AERROR state = [&] {
+    const FreshLook no_pause(true);  // The removal has had its own.
+    return store.look_up(source);
+  }();
   if (state == AERROR::FILE_NOT_FOUND) return AERROR::SUCCESS;  // only the answer was lost
   if (state != AERROR::SUCCESS || failure == AERROR::TIMEDOUT) {
     TS_LOG(ERROR, kLogProtocol, "Move source state unknown, keeping copy [%s] source [%s]",
@@ -36,12 +40,14 @@ bool HoldTheSame(const ObjectStore& store, const std::string& one, const std::st
   return !checksum.empty() && checksum == store.checksum(other);
 }
 
-// Whether the copy has what its source holds by now. Azure has no checksum of a large file: then it
-// must only be there.
-bool HasAllOf(const ObjectStore& store, const std::string& source, const std::string& copy) {
-  const std::string held = store.checksum ? store.checksum(copy) : "";
-  const std::string wanted = store.checksum ? store.checksum(source) : "";
-  return held == wanted && (!held.empty() || store.look_up({copy}) == AERROR::SUCCESS);
+// Somebody may save the source while it is copied, or while a busy service has us wait.
+AERROR RemoveCopied(const ObjectStore& store, const StoredObject& source) {
+  ReplacedVersion::Look look;
+  if (store.version && !store.compares_versions)
+    look = [&](std::string& version) { return store.version(source.path, version); };
+  ReplacedVersion copied(look, source.version);
+  const AERROR result = copied.Replace([&] { return EnsureRemoved(store, source); });
+  return result == AERROR::ALREADY_EXISTS ? AERROR::TIMEDOUT : result;
 }
 
 // Deepest first.
@@ -74,32 +80,16 @@ AERROR EmptyTree(const ObjectStore& store, const std::string& prefix,
 
 }  // namespace
 
-AERROR RemoveCopied(platform::TimePoint begun, const std::function<AERROR()>& remove,
-                    const std::function<bool()>& is_same) {
-  constexpr std::chrono::milliseconds kMoment{500};
-  constexpr std::chrono::seconds kLongestPause{8};
-  if (platform::Now() - begun > kMoment && !is_same()) return AERROR::TIMEDOUT;
-  for (std::chrono::seconds pause{1};; pause *= 2) {
-    const AERROR result = [&] {
-      const FreshLook look(true);
-      return remove();
-    }();
-    if (result != AERROR::RETRY) return result;
-    if (pause > kLongestPause || !WaitBeforeRetry(pause) || !is_same()) return AERROR::TIMEDOUT;
-  }
-}
-
-AERROR MoveObject(const ObjectStore& store, const StoredObject& source, const std::string& target) {
+AERROR MoveObject(const ObjectStore& store, StoredObject source, const std::string& target) {
   if (source.path == target) return AERROR::SUCCESS;
-  const platform::TimePoint begun = platform::Now();
+  const AERROR found = store.version ? store.version(source.path, source.version) : AERROR::SUCCESS;
+  if (found != AERROR::SUCCESS) return found;
   const AERROR copied = store.copy(source, target);
   // What has the name is our own copy if the answer to an earlier attempt was lost.
   const bool is_copied = copied == AERROR::SUCCESS || (copied == AERROR::ALREADY_EXISTS &&
                                                        HoldTheSame(store, source.path, target));
   if (!is_copied) return copied;
-  const AERROR removed = RemoveCopied(
-      begun, [&] { return EnsureRemoved(store, source); },
-      [&] { return HasAllOf(store, source.path, target); });
+  const AERROR removed = RemoveCopied(store, source);
   // Where it isn't certain whose the copy is, it stays.
   if (removed == AERROR::SUCCESS || copied != AERROR::SUCCESS) return removed;
   return SettleCopy(store, source, target, removed);

@@ -8,11 +8,11 @@
 #include <vector>
 
 #include "common/aerror.h"
-#include "platform/clock.h"
 
 struct StoredObject {
   std::string path;     // container, "/" and the name exactly as the service has it
   bool marker = false;  // an empty object that only keeps a folder alive
+  std::string version = {};
 };
 
 // Each function answers FILE_NOT_FOUND when the service says that the object is missing.
@@ -21,23 +21,23 @@ struct ObjectStore {
   std::function<AERROR(const std::string& prefix, std::vector<StoredObject>& objects)> list;
   // SUCCESS only when the copy is complete. A file spares what has its name (ALREADY_EXISTS).
   std::function<AERROR(const StoredObject& source, const std::string& target)> copy;
-  // TIMEDOUT when the deletion may still take place.
+  // TIMEDOUT when the deletion may still take place. ALREADY_EXISTS when the service finds another
+  // version than the one that is named.
   std::function<AERROR(const StoredObject& object)> remove;
   std::function<AERROR(const StoredObject& object)> look_up;
   // The service's checksum of the content; empty when it can't be had.
   std::function<std::string(const std::string& path)> checksum = {};
+  // Which every save changes: a move deletes only the version that it has copied.
+  std::function<AERROR(const std::string& path, std::string& version)> version = {};
+  // Whether the service compares it with the one that `remove` names. Else a look goes before that.
+  bool compares_versions = false;
   // Whether a copy is deleted again when its source turns out to be undeletable.
   bool undo_copy = false;
 };
 
-// Runs `remove`, which deletes the source of a copy that was begun then. Somebody may save the
-// source while a large one is copied, or a busy service has us wait. So `is_same` looks first
-// whether the copy has all of it. TIMEDOUT: the source stays.
-AERROR RemoveCopied(platform::TimePoint begun, const std::function<AERROR()>& remove,
-                    const std::function<bool()>& is_same);
-
-// A move onto itself succeeds without a request.
-AERROR MoveObject(const ObjectStore& store, const StoredObject& source, const std::string& target);
+// A move onto itself succeeds without a request. TIMEDOUT when the source stays beside its copy, as
+// somebody has saved it meanwhile, or may have.
+AERROR MoveObject(const ObjectStore& store, StoredObject source, const std::string& target);
 
 // Prefixes end in "/". Both list first and change nothing when that fails; what arrives later
 // stays, and what has gone meanwhile is no failure. They stop at the first failure, and markers go

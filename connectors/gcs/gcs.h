@@ -95,7 +95,8 @@ class GoogleCloudStorage : public OAuthService {
   ObjectStore Store();
   AERROR CopyObject(const Location& source, const Location& target, _FS_FILE_V2* out, bool is_file);
   AERROR DeleteOne(const Location& location);
-  AERROR Remove(const Location& location);
+  // ALREADY_EXISTS when it has another generation than that, if one is named.
+  AERROR Remove(const Location& location, const std::string& generation = "");
   AERROR CreateDirectoryBucket(const std::string& bucket, _FS_FILE_V2* out);
 
   // Each version of an object has a generation. That of one which doesn't exist is 0.

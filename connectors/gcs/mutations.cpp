@@ -17,7 +17,10 @@ ObjectStore GoogleCloudStorage::Store() {
             _FS_FILE_V2 copy;
             return CopyObject(Location(source.path), Location(target), &copy, !source.marker);
           },
-      .remove = [this](const StoredObject& object) { return Remove(Location(object.path)); },
+      .remove =
+          [this](const StoredObject& object) {
+            return Remove(Location(object.path), object.version);
+          },
       .look_up =
           [this](const StoredObject& object) {
             _FS_FILE_V2 record;
@@ -33,6 +36,9 @@ ObjectStore GoogleCloudStorage::Store() {
             };
             return Ask("Move", ask, OnJson(read)) == AERROR::SUCCESS ? checksum : "";
           },
+      .version = [this](const std::string& path,
+                        std::string& version) { return FindGeneration(Location(path), version); },
+      .compares_versions = true,
   };
 }
 
@@ -173,10 +179,14 @@ AERROR GoogleCloudStorage::DeleteOne(const Location& location) {
   return AERROR::SUCCESS;
 }
 
-AERROR GoogleCloudStorage::Remove(const Location& location) {
-  const auto ask = [&](CURLImpl& curl) { return Perform(curl, "DELETE", UrlOf(location)); };
+AERROR GoogleCloudStorage::Remove(const Location& location, const std::string& generation) {
+  const auto ask = [&](CURLImpl& curl) {
+    if (!generation.empty()) curl.AddQuery("ifGenerationMatch", generation);
+    return Perform(curl, "DELETE", UrlOf(location));
+  };
   return Ask(location.IsObject() ? "DeleteObject" : "DeleteBucket", ask, {},
-             {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+             {{http::kNotFound, AERROR::FILE_NOT_FOUND},
+              {http::kPreconditionFailed, AERROR::ALREADY_EXISTS}});
 }
 
 }  // namespace GOOGLECLOUDSTORAGE

@@ -85,6 +85,10 @@ AERROR PCloud::CopyAndDelete(const std::string& from, const std::string& target,
     Ask("Move", Api("GET", "/checksumfile", {{"path", path}}), OnJson(read));
     return checksum;
   };
+  store.version = [&](const std::string& path, std::string& version) {
+    const auto read = [&](const JsonObject& answer) { version = answer.TextAt("metadata/hash"); };
+    return Ask("Move", Api("GET", "/stat", {{"path", path}}), OnJson(read));
+  };
   const AERROR result = MoveObject(store, {from}, target);
   return result == AERROR::SUCCESS ? Refill(target, record) : result;
 }

@@ -29,40 +29,29 @@ AERROR Swift::Move(const char* id, const char* folder, _FS_FILE_V2* record, char
   return AERROR::SUCCESS;
 }
 
-// A copy takes no condition for the name that it gets. What has the name is our own copy if the
-// answer to an earlier attempt was lost.
-AERROR Swift::CheckNewName(const std::string& from, const std::string& to) {
-  bool is_copied = false;
-  const AERROR found = CompareCopy(from, to, is_copied);
-  if (found == AERROR::FILE_NOT_FOUND) return AERROR::SUCCESS;
-  return found == AERROR::SUCCESS && !is_copied ? AERROR::ALREADY_EXISTS : found;
-}
-
-// FILE_NOT_FOUND when nothing has the name `to`.
-AERROR Swift::CompareCopy(const std::string& from, const std::string& to, bool& is_same) {
-  _CURLRTN source, target;
-  const AERROR found = Ask("Move", {"HEAD", to, ObjectItself(), Newest()}, &target);
-  if (found != AERROR::SUCCESS) return found;
-  // What is joined from other objects or links to one is itself empty, as many files are.
-  const auto is_alike = [&](const char* header) {
-    return source.Header(header) == target.Header(header);
-  };
-  is_same = false;
-  if (IsPlaceholder(target)) return found;
-  const AERROR asked = Ask("Move", {"HEAD", from, ObjectItself(), Newest()}, &source);
-  if (asked == AERROR::RETRY) return asked;
-  is_same = asked == AERROR::SUCCESS && is_alike("ETag") && is_alike("X-Object-Manifest") &&
-            is_alike("X-Symlink-Target");
+// Which another content changes; empty for a folder's placeholder. What is joined from other
+// objects or links to one is itself empty, as many files are.
+AERROR Swift::FindVersion(const std::string& path, std::string& version) {
+  _CURLRTN answer;
+  const AERROR found = Ask("Move", {"HEAD", path, ObjectItself(), Newest()}, &answer);
+  version.clear();
+  if (found != AERROR::SUCCESS || IsPlaceholder(answer)) return found;
+  for (const char* header : {"ETag", "X-Object-Manifest", "X-Symlink-Target"}) {
+    version += answer.Header(header) + "\n";
+  }
   return found;
 }
 
-// Fails when the source can't be deleted: the copy stays beside it. FILE_NOT_FOUND without a
-// source, ALREADY_EXISTS when somebody else's file has the name.
-AERROR Swift::MoveInternal(const std::string& from, const std::string& to) {
-  TS_LOG(DEBUG, kLogProtocol, "%s src_path [%s] dst_path [%s]", __func__, from.c_str(), to.c_str());
-  if (!IsObject(to)) return AERROR::ACCESS_DENIED;  // the server would make a container instead
-  if (const AERROR refusal = CheckNewName(from, to); refusal != AERROR::SUCCESS) return refusal;
-  Segments segments;
+// ALREADY_EXISTS when somebody else's file has the name. `segments` receives those that both share.
+AERROR Swift::CopyObject(const StoredObject& source, const std::string& to, Segments& segments) {
+  // A copy takes no condition for the name that it gets. What has the name is our own copy if the
+  // answer to an earlier attempt was lost.
+  std::string taken;
+  const AERROR look = FindVersion(to, taken);
+  const bool is_copied = !taken.empty() && taken == source.version;
+  if (look == AERROR::SUCCESS && !is_copied) return AERROR::ALREADY_EXISTS;
+  if (look != AERROR::SUCCESS && look != AERROR::FILE_NOT_FOUND) return look;
+  const std::string& from = source.path;
   if (const AERROR found = segments_.Find(from, segments); found != AERROR::SUCCESS) return found;
   if (const AERROR noted = segments_.Share(segments, from, to); noted != AERROR::SUCCESS) {
     return noted;
@@ -76,30 +65,31 @@ AERROR Swift::MoveInternal(const std::string& from, const std::string& to) {
     curl.ExpectLateAnswer();
     return curl.PerformPost({});
   };
-  const platform::TimePoint begun = platform::Now();
-  const AERROR copied = Query<Backoff>(__func__, copy, {{http::k2xx, CheckChanged}});
-  if (copied != AERROR::SUCCESS) return copied;
+  return Query<Backoff>("MoveInternal", copy, {{http::k2xx, CheckChanged}});
+}
 
-  const auto remove_source = [&] {
-    const AERROR result = Ask("_Delete", {"DELETE", from});
-    return result == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : result;
+// Fails when the source can't be deleted: the copy stays beside it. FILE_NOT_FOUND without a
+// source, ALREADY_EXISTS when somebody else's file has the name.
+AERROR Swift::MoveInternal(const std::string& from, const std::string& to) {
+  TS_LOG(DEBUG, kLogProtocol, "%s src_path [%s] dst_path [%s]", __func__, from.c_str(), to.c_str());
+  if (!IsObject(to)) return AERROR::ACCESS_DENIED;  // the server would make a container instead
+  Segments segments;
+  ObjectStore store;
+  store.version = std::bind_front(&Swift::FindVersion, this);
+  store.copy = [&](const StoredObject& source, const std::string& target) {
+    return CopyObject(source, target, segments);
   };
-  const auto is_same = [&, same = false]() mutable {
-    return CompareCopy(from, to, same) == AERROR::SUCCESS && same;
+  store.remove = [this](const StoredObject& object) {
+    _CURLRTN answer;
+    const AERROR result = Ask("_Delete", {"DELETE", object.path}, &answer);
+    return http::ClassOf(answer.status) == http::k5xx ? AERROR::RETRY : result;
   };
-  AERROR removed = RemoveCopied(begun, remove_source, is_same);
-  if (removed != AERROR::SUCCESS && removed != AERROR::TIMEDOUT)
-    removed = RemoveCopied(begun, remove_source, is_same);
-  // Perhaps only the answer was lost.
-  if (removed == AERROR::TIMEDOUT &&
-      Ask("_Delete", {"HEAD", from, ObjectItself(), Newest()}) == AERROR::FILE_NOT_FOUND)
-    removed = AERROR::SUCCESS;
-  if (removed == AERROR::SUCCESS) {
-    segments_.Unshare(segments, to);
-  } else {
-    TS_LOG(ERROR, kLogProtocol, "%s [%s] is copied, but stays too", __func__, from.c_str());
-  }
-  return removed;
+  store.look_up = [this](const StoredObject& object) {
+    return Ask("_Delete", {"HEAD", object.path, ObjectItself(), Newest()});
+  };
+  const AERROR result = MoveObject(store, {from}, to);
+  if (result == AERROR::SUCCESS) segments_.Unshare(segments, to);
+  return result;
 }
 
 AERROR Swift::MoveDir(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {

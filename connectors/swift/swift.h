@@ -134,8 +134,8 @@ class Swift : public HttpConnector {
   AERROR DeleteEmptyFolder(const std::string& path);
 
   // move.cpp
-  AERROR CheckNewName(const std::string& from, const std::string& to);
-  AERROR CompareCopy(const std::string& from, const std::string& to, bool& is_same);
+  AERROR FindVersion(const std::string& path, std::string& version);
+  AERROR CopyObject(const StoredObject& source, const std::string& to, Segments& segments);
   AERROR MoveInternal(const std::string& from, const std::string& to);
   AERROR MoveContent(const std::string& from, const std::string& to);
 

@@ -9,7 +9,7 @@
 #include "connectors/azure/tests/sign_in.h"
 #include "connectors/tests/fake/cloud_test.h"
 #include "connectors/tests/fake/endpoints_file.h"
-#include "tests/servers/server.h"
+#include "tests/servers/fault_proxy.h"
 #include "tests/system/service.h"
 
 namespace {
@@ -65,6 +65,7 @@ class BlobStorage : public test::Storage {
   std::string WrongSignIn() override { return test::AzureSignIn("peer", "d3Jvbmc="); }
   std::string Secret() override { return test::kAzuriteKey; }
   std::vector<std::string> WritableFolder() override { return {"box"}; }
+  test::FaultProxy& proxy() { return proxy_; }
   // Azurite forgets what it has not saved when it is killed, so only the way to it is cut.
   void Stop() override { proxy_.Stop(); }
   void Start() override { proxy_.Start(); }
@@ -89,7 +90,7 @@ class BlobStorage : public test::Storage {
   }
 
   test::Server server_{test::ServerKind::kAzurite};
-  test::Server proxy_{test::ServerKind::kFaultProxy, {{"PEER", std::to_string(server_.port())}}};
+  test::FaultProxy proxy_{server_.port()};
 };
 
 class AzureBlobTest : public testing::Test {
@@ -253,6 +254,21 @@ TEST_F(AzureBlobTest, AMoveKnowsItsOwnCopyWhenTheAnswerWasLost) {
   drive_.Put(box_, "g", "data");
   EXPECT_EQ(drive_.Move(&file, box_, box_, "g"), AERROR::SUCCESS);
   EXPECT_THAT(drive_.Names(box_), ElementsAre("g"));
+}
+
+TEST_F(AzureBlobTest, WhatSomebodySavesWhileAFileIsCopiedStays) {
+  Item file = drive_.Put(box_, "f", "ours");
+  const size_t before = storage_.proxy().Requests().size();
+  storage_.proxy().Script({"ok", "held"});  // The copy's answer, after a look at the file.
+  std::jthread colleague([&] {
+    EXPECT_TRUE(test::Eventually([&] { return storage_.proxy().Requests().size() == before + 2; }));
+    storage_.PutBlobs({"f"});
+    storage_.proxy().Script({});
+  });
+  EXPECT_EQ(drive_.Move(&file, box_, box_, "g"), AERROR::TIMEDOUT);
+  colleague.join();
+  EXPECT_EQ(drive_.Content(drive_.Child(box_, "f")), "");
+  EXPECT_EQ(drive_.Content(drive_.Child(box_, "g")), "ours");
 }
 
 TEST_F(AzureBlobTest, TwoUploadsOfOneFileNeverMix) {

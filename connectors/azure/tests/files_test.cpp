@@ -119,6 +119,15 @@ TEST_F(AzureFilesTest, TheSourceOfAMoveGoesOnlyAfterASuccessfulCopy) {
   }
 }
 
+TEST_F(AzureFilesTest, WhatSomebodySavesWhileAFileIsCopiedStays) {
+  Item file = drive().Put(share_, "old", "ours");
+  service().Script({"PUT", "/new"},
+                   Fault::Rewrite([&](auto&) { tree().Put("share/old", "theirs"); }));
+  EXPECT_EQ(drive().Move(&file, share_, share_, "new"), AERROR::TIMEDOUT);
+  EXPECT_EQ(tree().ContentOf("share/old"), "theirs");
+  EXPECT_EQ(tree().ContentOf("share/new"), "ours");
+}
+
 TEST_F(AzureFilesTest, ACopyIsUndoneWhenItsSourceMayNotBeDeleted) {
   Item file = drive().Put(share_, "old", "data");
   service().Script({"DELETE", "/old"}, Fault::Status(409));

@@ -83,28 +83,34 @@ TEST_F(TreeMoveTest, WhatCannotWorkChangesNothing) {
 }
 
 TEST_F(TreeMoveTest, WhatSomebodySavesBeforeTheSourceGoesStays) {
-  const struct {
-    bool is_large, is_busy, saves;
-    std::string checksum_of_copy = "1";
-  } cases[] = {{true, false, false},   {true, false, true},     {false, true, false},
-               {false, true, true},    {true, false, true, ""},  // That question has failed.
-               {true, true, false, ""}};
-  for (const auto& each : cases) {
-    objects_ = {"old"};
-    bool is_busy = each.is_busy;
-    store_.copy = [&, copy = store_.copy](const StoredObject& source, const std::string& target) {
-      if (each.is_large) platform::AdvanceClockForTest(std::chrono::seconds(3));
-      return copy(source, target);
-    };
-    store_.remove = [&, remove = store_.remove](const StoredObject& object) {
-      return std::exchange(is_busy, false) ? AERROR::RETRY : remove(object);
-    };
-    store_.checksum = [&](const std::string& path) {
-      return path == "old" && each.saves ? "2" : each.checksum_of_copy;
-    };
-    EXPECT_EQ(MoveObject(store_, {"old"}, "new"), each.saves ? AERROR::TIMEDOUT : AERROR::SUCCESS);
-    EXPECT_EQ(objects_.contains("old"), each.saves);
-    EXPECT_TRUE(objects_.contains("new"));
+  const ObjectStore store = store_;
+  for (const bool compares : {false, true}) {
+    for (const bool is_busy : {false, true}) {
+      for (const bool saves : {false, true}) {
+        SCOPED_TRACE(testing::Message() << compares << is_busy << saves);
+        objects_ = {"old"};
+        std::string version = "1";
+        bool holds_up = is_busy;
+        store_.compares_versions = compares;
+        store_.version = [&](const std::string&, std::string& found) {
+          found = version;
+          return AERROR::SUCCESS;
+        };
+        store_.copy = [&](const StoredObject& source, const std::string& target) {
+          if (saves && !is_busy) version = "2";
+          return store.copy(source, target);
+        };
+        store_.remove = [&](const StoredObject& object) {
+          if (saves) version = "2";
+          if (std::exchange(holds_up, false)) return AERROR::RETRY;
+          if (compares && object.version != version) return AERROR::ALREADY_EXISTS;
+          return store.remove(object);
+        };
+        EXPECT_EQ(MoveObject(store_, {"old"}, "new"), saves ? AERROR::TIMEDOUT : AERROR::SUCCESS);
+        EXPECT_EQ(objects_.contains("old"), saves);
+        EXPECT_TRUE(objects_.contains("new"));
+      }
+    }
   }
 }
 

@@ -254,6 +254,7 @@ Response CloudStorage::Rewrite(const Request& request) {
 
 Response CloudStorage::Delete(const Request& request) {
   Item item = NeedObject(request.args[0], request.args[1]);
+  CheckCondition(request, request.args[0], request.args[1]);
   item = tree().Edit(item.id, [](Item& stored) { stored.extra.erase("marker"); });
   while (item.parent != tree().root_id() && !item.extra.contains("marker") &&
          tree().Children(item.id).empty()) {

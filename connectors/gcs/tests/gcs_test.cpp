@@ -133,6 +133,16 @@ TEST_F(GcsTest, AMoveKnowsItsOwnCopyWhenTheAnswerWasLost) {
   EXPECT_THAT(Objects(), ElementsAre("g"));
 }
 
+TEST_F(GcsTest, WhatSomebodySavesWhileAFileIsCopiedStays) {
+  PutObjects({"f"});
+  Item file = drive().Child(bucket_, "f");
+  service().Script({"DELETE"},
+                   Fault::Before([&] { service().PutObject("bucket", "f", "theirs"); }));
+  EXPECT_EQ(drive().Move(&file, bucket_, bucket_, "g"), AERROR::TIMEDOUT);
+  EXPECT_EQ(tree().ContentOf("bucket/f"), "theirs");
+  EXPECT_EQ(tree().ContentOf("bucket/g"), "f");
+}
+
 TEST_F(GcsTest, AMoveWhoseCopyWentOutTwiceLeavesNoneBehind) {
   PutObjects({"d/x", "f"});
   Item file = drive().Child(bucket_, "f"), folder = drive().Child(bucket_, "d");

@@ -108,7 +108,10 @@ Value PCloud::Describe(const Item& item) const {
                        {"isfolder", item.folder},
                        {"created", Date(item.created)},
                        {"modified", Date(item.modified)}});
-  if (!item.folder) json["size"] = item.size();
+  if (!item.folder) {
+    json["size"] = item.size();
+    json["hash"] = Json::UInt64{std::hash<std::string>()(item.content())};
+  }
   json["ismine"] = !item.extra.contains("read_only");
   if (item.extra.contains("read_only")) json[item.folder ? "cancreate" : "canmodify"] = false;
   return json;

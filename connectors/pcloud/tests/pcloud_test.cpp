@@ -207,8 +207,18 @@ TEST_F(PCloudTest, AMoveDeletesItsSourceOnlyAfterAGoodCopy) {
 
   TakeCalls();
   EXPECT_EQ(drive().Move(&file, root_, target, "f"), AERROR::SUCCESS);
-  EXPECT_THAT(TakeCalls(), ElementsAre("/copyfile", "/deletefile", "/stat"));
+  EXPECT_THAT(TakeCalls(), ElementsAre("/stat", "/copyfile", "/stat", "/deletefile", "/stat"));
   EXPECT_EQ(file.id, "/target/f");
+}
+
+TEST_F(PCloudTest, WhatSomebodySavesWhileAFileIsCopiedStays) {
+  const Item target = drive().MakeFolder(root_, "target");
+  Item file = drive().Put(root_, "f", "ours");
+  service().Script({.path = "/copyfile"},
+                   Fault::Rewrite([&](auto&) { tree().Put("f", "theirs"); }));
+  EXPECT_EQ(drive().Move(&file, root_, target, "f"), AERROR::TIMEDOUT);
+  EXPECT_EQ(tree().ContentOf("f"), "theirs");
+  EXPECT_EQ(tree().ContentOf("target/f"), "ours");
 }
 
 TEST_F(PCloudTest, AMoveKnowsItsOwnCopyWhoseAnswerWasLost) {

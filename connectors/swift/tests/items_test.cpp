@@ -236,21 +236,32 @@ TEST_F(SwiftItems, WhatABusyServerHoldsUpIsRepeatedByWhoCanLookFirst) {
   EXPECT_THAT(Objects("_segments"), IsEmpty());
 }
 
+// Or take the name that it is moved to.
+TEST_F(SwiftItems, ACopyThatABusyServerHoldsUpIsRepeatedByWhoCanLookFirst) {
+  for (const auto& [size, requests] : {std::pair(1LL, 3), std::pair(kSegment, 6)}) {
+    Item file = c_.Put(top_, "old", RandomBytes(size));
+    file.attr |= kAttrNoLongPause;
+    FailAfter(requests, "status 503");
+    EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::RETRY) << size;
+    EXPECT_THAT(Objects(), ElementsAre("old"));
+  }
+}
+
 TEST_F(SwiftItems, TheSourceOfAMoveGoesOnlyAfterItsCopy) {
   Item file = c_.Put(top_, "old", "content");
   for (const char* fault : {"status 500", "status 404", "status 301"}) {
-    FailAfter(2, fault);  // After a look at either name.
+    FailAfter(3, fault);  // After a look at either name, and for segments.
     EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::FAILED) << fault;
     EXPECT_THAT(Objects(), ElementsAre("old"));
   }
-  proxy_.Script({"ok", "ok", "ok", "status 500", "status 500"});
+  FailAfter(5, "status 409");
   EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::FAILED);
   EXPECT_THAT(Objects(), ElementsAre("new", "old"));
   Item in_haste = file;
   in_haste.attr |= kAttrNoLongPause;
   FailAfter(1, "status 503");  // Whose the copy is can't be seen now.
   EXPECT_EQ(c_.Move(&in_haste, top_, top_, "new"), AERROR::RETRY);
-  FailAfter(4, "status 500");  // It compares the two before it copies anew.
+  FailAfter(5, "status 500");  // It compares the two before it copies anew.
   EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::SUCCESS);
   EXPECT_EQ(file.id, top_.id + "new");
   EXPECT_THAT(Objects(), ElementsAre("new"));
@@ -258,7 +269,7 @@ TEST_F(SwiftItems, TheSourceOfAMoveGoesOnlyAfterItsCopy) {
 
 TEST_F(SwiftItems, AMoveIsDoneAlsoWhenTheAnswerToItsDeleteIsLost) {
   Item file = c_.Put(top_, "old", "content");
-  proxy_.Script({"ok", "ok", "ok", "cut 0"});
+  FailAfter(5, "cut 0");
   EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::SUCCESS);
   EXPECT_THAT(Objects(), ElementsAre("new"));
 }
@@ -269,7 +280,7 @@ TEST_F(SwiftItems, ALoginPageConfirmsNothing) {
   EXPECT_EQ(c_.Upload(top_, &file, "new"), AERROR::TIMEDOUT);
   FailAfter(3, "page");  // After a look at the file and two requests for the segments' container.
   EXPECT_EQ(c_.Upload(top_, &file, RandomBytes(kSegment)), AERROR::TIMEDOUT);
-  FailAfter(2, "page");
+  FailAfter(3, "page");
   EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::TIMEDOUT);
   FailAfter(1, "page");
   EXPECT_EQ(c_.Delete(top_, file), AERROR::TIMEDOUT);

@@ -126,10 +126,10 @@ TEST_F(SwiftLargeObject, ASegmentIsSentAgainAfterARefusedTokenOrAPause) {
 }
 
 TEST_F(SwiftLargeObject, AfterAMoveThatBrokeOffEitherFileOutlivesTheOther) {
-  // The new name is looked up, the manifest probed and read, and the note read and written, before
+  // Both names are looked up, the manifest probed and read, and the note read and written, before
   // the copy.
-  const Texts copy_breaks = {"ok", "ok", "ok", "ok", "ok", "cut 40"};
-  const Texts source_stays = {"ok", "ok", "ok", "ok", "ok", "ok", "status 500", "status 500"};
+  const Texts copy_breaks = {"ok", "ok", "ok", "ok", "ok", "ok", "cut 40"};
+  const Texts source_stays = {"ok", "ok", "ok", "ok", "ok", "ok", "ok", "ok", "status 409"};
   const struct {
     const Texts& faults;
     const char *deleted, *kept;
