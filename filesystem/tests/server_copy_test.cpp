@@ -309,6 +309,26 @@ TEST_P(ColleaguesSave, IsSparedByAProgramThatWasShownAnotherVersionOrNone) {
   }
 }
 
+// As programs save that delete the document, or move it aside, before they rename the new one. The
+// kernel finds what came between.
+TEST_P(ColleaguesSave, IsSparedByAProgramThatHasMadeItsNameFree) {
+  for (const char* name : {"deleted", "moved"}) {
+    SCOPED_TRACE(name);
+    for (const char* each : {name, "new"}) server->Put(each, each);
+    Mount();
+    ReadFile(drive / name);
+    EXPECT_EQ(name == std::string("deleted") ? Unlink(name) : Rename(name, "backup"), 0);
+    ASSERT_TRUE(drive.Settle());
+    server->Put(name, "theirs");
+    platform::AdvanceClockForTest(1h);
+    EXPECT_TRUE(Eventually([&] { return Sh("ls").find(name) != std::string::npos; }));
+    EXPECT_EQ(Rename("new", name), EEXIST);
+    EXPECT_EQ(server->ContentOf(name), "theirs");
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+    for (const auto& [path, content] : server->Content()) server->Remove(path);
+  }
+}
+
 TEST_P(ColleaguesSave, IsReplacedByAProgramOfWhichAnotherThreadHasSeenIt) {
   for (const char* name : {"new", "doc"}) server->Put(name, name);
   Mount();

@@ -225,7 +225,9 @@ void Dispatcher::Remove(Request& request, InodeId folder, const char* name,
     return request.Finish(operations_.RefuseUnseen(Locate(folder, name).path, false));
   request.Finish(ChangeName(request, {folder}, name, [&](const std::string& path) {
     const int result = (operations_.*remove)(path);
-    if (result == 0) notices_.Send(inodes_.Removed(folder, name));
+    if (result != 0) return result;
+    shown_names_.NoteLookup(thread, folder, name, nullptr);
+    notices_.Send(inodes_.Removed(folder, name));
     return result;
   }));
 }
@@ -243,6 +245,7 @@ void Dispatcher::Rename(Request& request, fuse_ino_t folder, const char* name,
     if (to.path.empty()) return -ENOENT;
     const int result = operations_.Rename(from, to.path);
     if (result != 0) return result;
+    shown_names_.NoteLookup(thread, folder, name, nullptr);
     shown_names_.NoteTaken(new_folder, new_name);
     if (inodes_.IsFolder(change.renamed)) shown_names_.Clear();  // All below may be known anew.
     notices_.Send(inodes_.Renamed(folder, name, new_folder, new_name));

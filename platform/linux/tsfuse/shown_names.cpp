@@ -5,6 +5,7 @@
 
 #include "platform/linux/tsfuse/moved_folders.h"
 #include "platform/process.h"
+#include "platform/unicode.h"
 
 namespace platform::tsfuse {
 namespace {
@@ -76,10 +77,11 @@ void ShownNames::NoteOpened(pid_t thread, InodeId folder, std::string_view name)
 }
 
 void ShownNames::NoteTaken(InodeId folder, std::string_view name) {
+  const std::string any_spelling = ToLower(name);
   std::lock_guard lock(mutex_);
   for (Answers& answers : answers_) {
     std::erase_if(answers, [&](const Answer& answer) {
-      return answer.folder == folder && answer.name == name;
+      return answer.folder == folder && ToLower(answer.name) == any_spelling;
     });
   }
 }

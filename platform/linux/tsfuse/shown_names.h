@@ -19,9 +19,9 @@ namespace platform::tsfuse {
 // Thread-safe. Remembers what each thread was told of the last names that it has looked up.
 class ShownNames {
  public:
-  // A look-up is being answered; null: the name is free. True when the thread was told otherwise
-  // before: the kernel must not keep the answer, so that it asks again if this look was the
-  // program's own.
+  // A look-up is being answered; null: the name is free, as after the thread's own delete. True
+  // when the thread was told otherwise before: the kernel must not keep the answer, so that it asks
+  // again if this look was the program's own.
   bool NoteLookup(pid_t thread, InodeId folder, std::string_view name, const struct stat* found);
   // Whether only the last look-up has found what has the name, which was then the kernel's. What
   // another thread of the program was told, it has seen.
