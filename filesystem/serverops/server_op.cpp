@@ -148,16 +148,23 @@ MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::s
 // Before a further attempt. The last one may have arrived after all: then the source is gone, and
 // what has the new name is that very file, which another attempt might delete. Else it may be what
 // somebody has saved meanwhile; but what changes from one look to the next is a copy that the
-// server still makes.
+// server still makes. He may have saved the source, too: where that gets a new time with its name,
+// nobody would see it any more.
 AERROR CheckFurtherMove(IProtocol_V2& protocol, const ServerMove& move,
                         const std::string& target_path, std::string* message) {
-  if (!ServerTraits::Of(protocol).rename_replaces) return AERROR::SUCCESS;
+  const ServerTraits traits = ServerTraits::Of(protocol);
+  const bool hides_version = !(move.item.attr & kAttrFolder) && !traits.MovesKeepTimes();
+  if (!traits.rename_replaces && !hides_version) return AERROR::SUCCESS;
   _FS_FILE_V2 last;
   for (int look = 1;; ++look) {
     _FS_FILE_V2 found;
     const AERROR source = LookUpItem(protocol, move.source_id, move.item, &found);
     if (source != AERROR::SUCCESS && source != AERROR::NOT_SUPPORTED) return source;
-    if (move.replaced.id.empty()) return AERROR::SUCCESS;
+    if (hides_version && source == AERROR::SUCCESS) {
+      const Whose whose = ServerPlaces::Instance().CheckDelete(protocol, move.item, found);
+      if (whose != Whose::kOurs) return ResultForRetry(whose, message);
+    }
+    if (!traits.rename_replaces || move.replaced.id.empty()) return AERROR::SUCCESS;
     const AERROR target = LookUpItem(protocol, target_path, move.replaced, &found);
     if (IsNotFound(target) || target == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
     if (target != AERROR::SUCCESS) return target;

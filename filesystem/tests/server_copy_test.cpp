@@ -253,6 +253,25 @@ TEST_P(ColleaguesSave, IsSparedByARenameOverItHoweverLatelyItWasLookedUp) {
   }
 }
 
+// As programs save that keep the old version until the new one is there. Many services give a file
+// another time with its name, by which nobody would see any more that it is his.
+TEST_P(ColleaguesSave, IsNoBackupOfTheOldVersion) {
+  server->Put("doc", "old");
+  Mount();
+  ReadFile(drive / "doc");
+  server->SetReporting(false);
+  bool is_busy = true;
+  server->OnCall(Op::kMove, [&](const Call&) {
+    if (!std::exchange(is_busy, false)) return AERROR::SUCCESS;
+    server->Put("doc", "his");
+    return AERROR::RETRY;
+  });
+  Rename("doc", "doc~");
+  Unlink("doc~");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(server->Content(), ElementsAre(Pair(_, "his")));
+}
+
 // The look at the document is over by then.
 TEST_P(ColleaguesSave, IsSparedByARenameThatIsUnderWay) {
   // Where a rename keeps the times, they tell also versions of one size apart.

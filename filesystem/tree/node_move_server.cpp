@@ -28,8 +28,9 @@ _FS_FILE_V2 NodeMove::ItemUnderNewName() const {
   item.parent = old_folder_->BuildServerId();
   item.name = server_name_;
   if (server_.rename_replaces && !MayReplaceOnServer()) item.attr |= kAttrMustBeNew;
-  const auto for_server = [this](const std::string& local, const std::string& server) {
-    if (server_.keeps_own_times) return server;
+  const bool has_own_times = server_.keeps_own_times || node_->IsModified();
+  const auto for_server = [&](const std::string& local, const std::string& server) {
+    if (has_own_times) return server;
     if (local.empty() || !server_.has_wall_clock_times) return local;
     return server_.ToServerTime(RFC3339ToLocalTM(local));
   };

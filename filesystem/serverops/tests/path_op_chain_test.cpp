@@ -223,7 +223,7 @@ TEST_F(Chain, WhereIdsLastAMoveIsProvedByTheItemsNewPlace) {
   ids.MakeFolder("dir");
   ServerMove move{
       .source_id = ids.IdOf("a"), .target_dir = ids.IdOf("dir"), .changes_folder = true};
-  move.item.name = "a";
+  EXPECT_EQ(LookUpItem(ids, move.source_id, {}, &move.item), AERROR::SUCCESS);
   ids.Fail(Op::kMove, AERROR::FAILED, 3);
   EXPECT_EQ(RunServerMove(ids_held, move, "MOVE").result, AERROR::FAILED);
   ids.FailAfterDoing(Op::kMove, AERROR::FAILED);
