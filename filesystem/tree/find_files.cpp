@@ -248,7 +248,10 @@ void FindFiles::MatchLocked(const std::string& key, const std::shared_ptr<File>&
                             Changes& changes) {
   const auto found = records_.find(key);
   if (found == records_.end()) {
-    if (complete || !folder_->server().lists_in_background) RemoveLocked(key, child, changes);
+    const bool is_whole = complete || !folder_->server().lists_in_background;
+    // What the server may leave out has most likely been made here.
+    if (is_whole && !folder_->MayBeUnlisted(child->SnapshotFilename()))
+      RemoveLocked(key, child, changes);
     return;
   }
   const _FS_FILE_V2& record = found->second;
