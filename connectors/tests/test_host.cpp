@@ -217,9 +217,16 @@ AERROR Connection::Upload(const Item& folder, Item* file, const std::string& dat
   file->attr |= kAttrFile;
   file->size = std::ssize(data);
   file->parent = folder.id;
-  return Call([&](char** msg) {
-    return protocol_->Upload(folder.id.c_str(), transfer.handle, &source, file, flag, msg);
-  });
+  const auto send = [&] {
+    return Call([&](char** msg) {
+      return protocol_->Upload(folder.id.c_str(), transfer.handle, &source, file, flag, msg);
+    });
+  };
+  const AERROR result = send();
+  if (result != AERROR::PENDING) return result;
+  Item now = *file;  // As a drive does, which knows what to replace.
+  if (Info(&now) == AERROR::SUCCESS) file->ctx = now.ctx;
+  return send();
 }
 
 AERROR Connection::CreateFolder(const Item& parent, Item* folder) {

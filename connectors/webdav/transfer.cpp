@@ -102,9 +102,10 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   const auto refused = [&](_CURLRTN& answer) {
     if (!has_condition) return AERROR::FAILED;
     if (std::exchange(is_trial, false)) {
-      compares_tags_ = answer.status == http::kPreconditionFailed;
+      const bool has_compared = answer.status == http::kPreconditionFailed;
+      compares_tags_ = has_compared;
       replaced_tag.clear();
-      return AERROR::RETRY;
+      return has_compared ? AERROR::PENDING : AERROR::RETRY;  // The host's next look has the tag.
     }
     const bool is_heard = answer.status != http::kBadRequest;
     if (is_heard && (must_be_new || !IsRefusedInVain(*id, replaced_tag)))
@@ -134,8 +135,8 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   // The line broke: that is no busy server, and may have been a long way.
   if (result == AERROR::RETRY && last.code != CURLE_OK) result = AERROR::TIMEDOUT;
   // The next attempt must find the name free too.
-  const bool is_refused =
-      flag == UPLOAD_FLAG::kNewName || result == AERROR::ALREADY_EXISTS || result == AERROR::RETRY;
+  const bool is_refused = flag == UPLOAD_FLAG::kNewName || result == AERROR::ALREADY_EXISTS ||
+                          result == AERROR::RETRY || result == AERROR::PENDING;
   if (is_refused && !may_be_stored && body.handle())
     body.handle()->position = _FS_HANDLE::kNothingStored;
   const bool is_forbidden = last.code == CURLE_OK && last.status == http::kForbidden;

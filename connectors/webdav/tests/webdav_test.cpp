@@ -520,7 +520,7 @@ TEST_F(WebDav, WorkThatIsDoneCountsWhenOnlyItsConfirmationIsLost) {
   proxy_->Script({"ok", "status 404"});
   EXPECT_EQ(c.Move(&file, root_, root_, "d"), AERROR::TIMEDOUT) << "nothing is there";
 
-  proxy_->Script({"ok", "status 404"});
+  proxy_->Script({"ok", "ok", "status 404"});
   EXPECT_EQ(c.Upload(root_, &file, "data"), AERROR::FILE_WRITE_FAILED);
 }
 
