@@ -26,6 +26,7 @@ constexpr std::chrono::seconds kShortestSleep{1};
 constexpr milliseconds kShortestPause{250}, kLongestPauseOfPrograms{1000}, kLongestBusyPause{8000};
 constexpr milliseconds kPauseCheck{10};
 constexpr std::chrono::seconds kShortWait{1}, kLateAnswer{3};
+constexpr std::chrono::seconds kLongestRest{5};
 constexpr int kMostFailures = 3;  // Of calls, although the server answers.
 // A connector tries a sign-in that is refused for now once more after a minute.
 constexpr std::chrono::seconds kLongestDoubt{70}, kPauseInDoubt{1};
@@ -91,12 +92,13 @@ AERROR ServerReturn::Persist(const IProtocol_V2& server, const std::function<AER
   for (int tries = 1;; ++tries) {
     const Clock::time_point sent = Clock::now();
     const AERROR result = call();
-    if (is_unanswered) *is_unanswered = !MayBeOutage(result) && IsNoWord(result);
-    if (!MayBeOutage(result)) return result;
+    const bool was_late = result == AERROR::PENDING;  // Others came first.
+    const bool is_last = !was_late && !MayBeOutage(result);
+    if (is_unanswered) *is_unanswered = is_last && IsNoWord(result);
+    if (is_last) return result;
 
     const nanoseconds took = Clock::now() - sent;
     const bool is_busy = result == AERROR::RETRY;
-    const bool was_late = result == AERROR::PENDING;  // Others came first, which is neither.
     if (is_busy) busy = std::max(busy, (patience.busy_calls + 1) * took);
     const nanoseconds limit = is_busy ? busy : Limit(patience.away);
     if (!is_busy && !was_late) ++failures;
@@ -137,12 +139,13 @@ AERROR ServerReturn::AwaitAnswer(const IProtocol_V2& server, const std::function
   for (;;) {
     std::unique_lock lock(mutex_);
     Contact& contact = contacts_[&server];
+    contact.ForgetFormerOutage(since);
     const bool is_away = contact.vain_questions > 0;
     if (is_away) since = std::min(since, contact.silent_since);
     const Clock::time_point end = std::max(since + limit, least);
     const Clock::time_point now = Clock::now();
     if (now >= end) return AERROR::TIMEDOUT;
-    if (is_away && (contact.is_asked || now < contact.next_question)) {
+    if (is_away && (contact.is_asked || platform::Now() < contact.next_question)) {
       lock.unlock();
       if (!Pause(kPauseCheck, patience)) return AERROR::CANCEL;
       continue;
@@ -176,7 +179,17 @@ void ServerReturn::EndQuestion(const IProtocol_V2& server, Clock::time_point sin
     return;
   }
   if (contact.vain_questions++ == 0) contact.silent_since = std::max(since, contact.heard);
-  contact.next_question = now + PauseAfter(contact.vain_questions, kLongestPauseOfPrograms);
+  contact.next_question =
+      platform::Now() + PauseAfter(contact.vain_questions, kLongestPauseOfPrograms);
+}
+
+// Of a time in which nobody has asked it isn't known whether the server was away. Nor of one in
+// which the machine slept.
+void ServerReturn::Contact::ForgetFormerOutage(Clock::time_point since) {
+  const nanoseconds rest = platform::Now() - next_question - (Clock::now() - since);
+  if (is_asked || rest < Limit(kLongestRest)) return;
+  vain_questions = 0;
+  hung_last = false;
 }
 
 bool ServerReturn::Contact::Hangs() const {
@@ -195,8 +208,9 @@ Silence ServerReturn::Listen(const std::shared_ptr<IProtocol_V2>& server,
   const bool is_busy = server->GetFeature() & kFeatureLineMoves;
   std::unique_lock lock(mutex_);
   Contact& contact = contacts_[server.get()];
+  contact.ForgetFormerOutage(since);
   const bool is_away = contact.vain_questions > 0;
-  const bool is_due = is_away ? now >= contact.next_question
+  const bool is_due = is_away ? platform::Now() >= contact.next_question
                               : now - std::max(contact.heard, since) >= Limit(kShortWait);
   const bool asks = is_due && !std::exchange(contact.is_asked, true);
   if (asks) contact.asked = now;

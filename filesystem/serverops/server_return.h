@@ -126,8 +126,11 @@ class ServerReturn {
   // What is known of a server.
   struct Contact {
     bool Hangs() const;
+    // Before who has asked in vain `since` then is told of an outage: it must be the same.
+    void ForgetFormerOutage(Clock::time_point since);
 
-    Clock::time_point heard, asked, next_question;
+    Clock::time_point heard, asked;
+    platform::TimePoint next_question;
     Clock::time_point silent_since;  // When the first question without an answer was asked.
     int vain_questions = 0;          // Since then.
     bool is_asked = false;           // One is on its way, since `asked`.

@@ -86,6 +86,19 @@ TEST_F(Persistence, GivesALongerOne3SecondsForEachWhoComesLater) {
   EXPECT_EQ(Ask(), AERROR::SUCCESS);
 }
 
+// Nobody has asked the server since the last one, or the laptop slept.
+TEST_F(Persistence, WaitsOutAShortOutageAfterALongOneThatWasGivenUp) {
+  const auto rest = [](nanoseconds time) { platform::AdvanceClockForTest(time); };
+  for (const auto pass : {+rest, &platform::SleepForTest}) {
+    back = platform::TimePoint::max();
+    EXPECT_EQ(Ask(), AERROR::TIMEDOUT);
+    EXPECT_GE(waited, 20s);
+    pass(1min);
+    back = platform::Now() + 10s;
+    EXPECT_EQ(Ask(), AERROR::SUCCESS);
+  }
+}
+
 // As where a connector has few sessions, and large files keep them for minutes.
 TEST_F(Persistence, AnswersForNoTimeInWhichOthersCameFirst) {
   word = [this] {
@@ -157,6 +170,10 @@ TEST_F(Persistence, CallsAServerSilentThatHangsAndNotOneThatRefusesAll) {
   EXPECT_TRUE(hears(Silence::kTooLong, 15s));
   EXPECT_FALSE(hears(Silence::kTooLong, 2s)) << "who comes late waits, too";
   EXPECT_TRUE(hears(Silence::kTooLong, 4s));
+  asked->Heal();
+  platform::AdvanceClockForTest(1min);  // In which nobody asks.
+  asked->Hold(test::Op::kAny);
+  EXPECT_FALSE(hears(Silence::kTooLong, 10s));
   asked->Heal();
   EXPECT_TRUE(hears(Silence::kNone, 5s));
   waits.Forget(*asked);
@@ -234,6 +251,15 @@ TEST_F(Persistence, EndsWithWhatTheLookFinds) {
     EXPECT_EQ(waits.Persist(server, lost, [found] { return found; }), found);
     EXPECT_EQ(calls, 1);
   }
+}
+
+// Or the drive would look at the server's copy of each file that waits.
+TEST_F(Persistence, TakesNoCallThatOthersCameBeforeForAnOutage) {
+  const Moment before;
+  waits.NoteOutcome(server, AERROR::PENDING);
+  EXPECT_FALSE(waits.MayHaveMissedOthersWork(server, before));
+  waits.NoteOutcome(server, AERROR::TIMEDOUT);
+  EXPECT_TRUE(waits.MayHaveMissedOthersWork(server, before));
 }
 
 // An answer is as old as the question, and somebody may have saved the file since.
