@@ -80,6 +80,17 @@ class NoLongPause {
   const bool outer_;
 };
 
+// Whether the service had no time for this thread's last request, to the end. A connector has many
+// words for a call that has failed over that; its host is told that it was busy (see MarkedCalls).
+class StayedBusy {
+ public:
+  static void Note(bool is_busy) { is_busy_ = is_busy; }
+  static bool Is() { return is_busy_; }
+
+ private:
+  inline static thread_local bool is_busy_ = false;
+};
+
 // While one that is `on` lives on this thread, its host has just looked whose the file is that a
 // call deletes, moves or replaces. After some seconds that no longer holds. So until a request has
 // changed something, all leave repeating to the caller (see CURLImpl), be they only questions: the

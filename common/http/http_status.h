@@ -28,6 +28,7 @@ enum Status : int {
   kRangeNotSatisfiable = 416,
   kLocked = 423,
   kTooManyRequests = 429,
+  kRateLimited = 498,  // Swift's, for too many changes at a time.
   kInternalServerError = 500,
   kBadGateway = 502,
   kServiceUnavailable = 503,
@@ -45,6 +46,12 @@ constexpr int k5xx = 500;
 constexpr int kAnyStatus = -1;
 
 constexpr int ClassOf(int status) { return status / 100 * 100; }
+
+// Whether the server has no time now, or the item is locked.
+constexpr bool SaysBusy(int status) {
+  return status == kLocked || status == kTooManyRequests || status == kRateLimited ||
+         status == kServiceUnavailable;
+}
 
 // Whether a GET was answered with what it asked for. A "202 Accepted" only promises that.
 constexpr bool HasContent(int status) {

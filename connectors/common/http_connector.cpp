@@ -32,23 +32,25 @@ AERROR HttpConnector::Run(ExponentialBackoff& policy, const char* name,
   transport_errors.emplace(CURLE_OPERATION_TIMEDOUT, AERROR::TIMEDOUT);
   if (verbose_) BindQueryLogger(body_log_);
   policy.GiveUpWhen([this] { return unmounting(); });
-  std::optional<Refused> refusal;     // by the last answer
+  int status = 0;                     // of the last answer
+  std::optional<Refused> refusal;     // by it
   AERROR withheld = AERROR::SUCCESS;  // why the last attempt was not made
   const auto prepared = [&](CURLImpl& curl) {
+    status = 0;
     refusal.reset();
     withheld = sign_in_refused() ? AERROR::AUTH_FAILED : BeforeAttempt();
     if (withheld != AERROR::SUCCESS) throw withheld;
     PrepareRequest(curl);
     _CURLRTN answer = builder(curl);
     if (refusals()) refusal = Translate(*refusals(), name, answer);
+    if (answer.code == CURLE_OK) status = answer.status;
     return answer;
   };
   const AERROR result = RunQuery(pool_, policy, name, prepared, class_handlers, exact_handlers,
                                  transport_errors, copy);
-  if (withheld != AERROR::SUCCESS) return withheld;
   const bool is_vague = result == AERROR::FAILED || result == AERROR::CAN_NOT_MAKE;
-  if (!is_vague || !refusal) return result;
-  // Who waits may not give it the time of another such call.
-  const bool is_busy = *refusal == Refused::kPassesSoon && NoLongPause::IsOn();
-  return is_busy ? AERROR::RETRY : ResultOf(*refusal);
+  const bool is_busy = refusal ? *refusal == Refused::kPassesSoon : http::SaysBusy(status);
+  StayedBusy::Note(is_vague && is_busy);
+  if (withheld != AERROR::SUCCESS) return withheld;
+  return is_vague && refusal ? ResultOf(*refusal) : result;
 }

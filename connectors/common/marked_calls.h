@@ -4,12 +4,15 @@
 #include "common/records.h"
 
 // What a plug-in makes of its connector's class, which need not know of kAttrNoLongPause, nor that
-// a change may not pause (see FreshLook).
+// a change may not pause (see FreshLook), nor how to tell who waits that the service stays busy.
 template <class Class>
 class MarkedCalls final : public Class {
  public:
   using Class::Class;
 
+  AERROR GetFileList(const char* id, IFileList* sink, char** msg) override {
+    return TellIfBusy([&] { return Class::GetFileList(id, sink, msg); });
+  }
   AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) override {
     return Heed(out, [&] { return Class::GetFileInfo(id, out, msg); });
   }
@@ -53,11 +56,20 @@ class MarkedCalls final : public Class {
   }
 
   template <class Call>
+  static AERROR TellIfBusy(Call call) {
+    StayedBusy::Note(false);
+    const AERROR result = call();
+    const bool is_vague =
+        result == AERROR::FAILED || result == AERROR::TIMEDOUT || result == AERROR::CAN_NOT_MAKE;
+    return is_vague && StayedBusy::Is() ? AERROR::RETRY : result;
+  }
+
+  template <class Call>
   static AERROR Heed(_FS_FILE_V2* record, Call call) {
     if (!IsMarked(record)) return call();
     record->attr &= ~kAttrNoLongPause;
     const NoLongPause no_long_pause(true);
-    const AERROR result = call();
+    const AERROR result = TellIfBusy(call);
     if (result != AERROR::SUCCESS) record->attr |= kAttrNoLongPause;  // For the next attempt.
     return result;
   }

@@ -81,9 +81,7 @@ class Swift : public HttpConnector {
  private:
   static constexpr char kTokenHeader[] = "X-Auth-Token";
 
-  // Swift has a status of its own for too many changes at a time.
-  static constexpr int kRateLimited = 498;
-  using Backoff = BackoffOn<http::kTooManyRequests, kRateLimited, http::kServiceUnavailable>;
+  using Backoff = BackoffOn<http::kTooManyRequests, http::kRateLimited, http::kServiceUnavailable>;
 
   // What an upload sends.
   struct Content {

@@ -348,6 +348,33 @@ TEST_P(Conformance, AChangeThatABusyServiceHoldsUpIsRepeatedByWhoCanLookFirst) {
   }
 }
 
+// A drive is patient with a busy service, and not with one that fails: `cp -r` leaves out all that
+// belongs in a folder that it can't make.
+TEST_P(Conformance, AServiceThatStaysBusySaysSoToWhoWaits) {
+  Connection& c = *connection_;
+  const auto refuse = [&](int status) {
+    constexpr int kRequestsOfACall = 5;
+    bool can_refuse = true;
+    for (int i = 0; i < kRequestsOfACall; ++i) can_refuse &= storage_->RefuseNext(status);
+    return can_refuse;
+  };
+  for (const int status : {429, 503}) {
+    SCOPED_TRACE(status);
+    if (!refuse(status)) GTEST_SKIP() << "it is never busy";
+    const auto make = [&] {
+      Item folder;
+      folder.name = std::to_string(status);
+      folder.attr = kAttrNoLongPause;
+      return c.CreateFolder(folder_, &folder);
+    };
+    EXPECT_EQ(make(), AERROR::RETRY);
+    EXPECT_TRUE(Eventually([&] { return make() == AERROR::SUCCESS; }));
+  }
+  refuse(503);
+  std::vector<Item> items;
+  EXPECT_EQ(c.List(folder_, &items), AERROR::RETRY);
+}
+
 // Of the next attempt the service says that there is no such file, or that the name is taken.
 TEST_P(Conformance, AMoveThatMayHaveBeenCarriedOutIsNotCalledRefused) {
   if (!row().moves_files) GTEST_SKIP() << "it can't move files";

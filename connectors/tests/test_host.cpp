@@ -230,7 +230,7 @@ AERROR Connection::Upload(const Item& folder, Item* file, const std::string& dat
 }
 
 AERROR Connection::CreateFolder(const Item& parent, Item* folder) {
-  folder->attr = kAttrFolder;
+  folder->attr |= kAttrFolder;
   return Call(
       [&](char** msg) { return protocol_->CreateDirectory(parent.id.c_str(), folder, msg); });
 }

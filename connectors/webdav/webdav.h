@@ -106,13 +106,9 @@ class WebDAV : public HttpConnector {
   template <class Policy = ExponentialBackoff>
   AERROR Query(const char* name, const RequestBuilder& builder, const StatusHandlers& classes = {},
                StatusHandlers exact = {}, TransportErrors errors = {}, _CURLRTN* copy = nullptr) {
-    _CURLRTN last;
     const AERROR result = HttpConnector::Query<Policy>(name, builder, classes, std::move(exact),
-                                                       std::move(errors), &last);
-    if (copy) *copy = last;
-    const bool is_busy = last.status == http::kLocked || last.status == http::kTooManyRequests ||
-                         last.status == http::kServiceUnavailable;
-    return result == AERROR::FAILED && is_busy ? AERROR::RETRY : result;
+                                                       std::move(errors), copy);
+    return result == AERROR::FAILED && StayedBusy::Is() ? AERROR::RETRY : result;
   }
   // Has `msg` tell of a lock, if that was the reason.
   static void ExplainLock(const _CURLRTN& refusal, char** msg);

@@ -20,9 +20,10 @@ bool OpenLookup::IsRefusal(AERROR result) {
 
 void OpenLookup::Process(void*) {
   constexpr int kAttempts = 3;
-  AERROR result = AERROR::RETRY;
-  for (int attempt = 0; attempt < kAttempts && result == AERROR::RETRY; ++attempt) result = ask_();
-  Finish(result);
+  AERROR result = AERROR::PENDING;
+  for (int attempt = 0; attempt < kAttempts && result == AERROR::PENDING; ++attempt)
+    result = ask_();
+  Finish(result == AERROR::PENDING ? AERROR::RETRY : result);  // Who asks again pauses before.
 }
 
 void OpenLookup::Canceled(void*) { Finish(AERROR::CANCEL); }

@@ -18,7 +18,7 @@ class OpenLookup final : private IAsyncObj {
   // After this long without an answer, a program gets what is cached.
   static constexpr std::chrono::seconds kPatience{3};
 
-  // Asks, and merges the answer into the node. After RETRY it is called again.
+  // Asks, and merges the answer into the node. After PENDING it is called again.
   using Question = std::function<AERROR()>;
 
   static std::shared_ptr<OpenLookup> Start(Question ask);

@@ -77,7 +77,7 @@ AERROR FileOperation::AskForVersion(bool had_content, Answer to) {
   return result;
 }
 
-// RETRY when the record has changed since `asked` and may be the newer of the two;
+// PENDING when the record has changed since `asked` and may be the newer of the two;
 // SHARING_VIOLATION for another version, while changes made here stand in its way.
 AERROR FileOperation::TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimePoint asked,
                                        bool had_content) {
@@ -94,7 +94,7 @@ AERROR FileOperation::TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimeP
 
   std::lock_guard lock(use().change_lock);
   if (!IsContentAtRest()) return AERROR::SHARING_VIOLATION;
-  if (ChangedSince(asked)) return AERROR::RETRY;
+  if (ChangedSince(asked)) return AERROR::PENDING;
   SetTimeUnchanged();  // A time that was set here belongs to the former version.
   Update(found, true);
   // Writers that have changed nothing have nothing to lose.
@@ -171,7 +171,8 @@ AERROR FileOperation::AwaitWord(const std::function<AERROR()>& call, Patience pa
 AERROR FileOperation::LookAgain() {
   const platform::TimePoint asked = platform::Now();
   const AERROR result = AskForVersion(HoldsContent(), Answer::kMerge);
-  const bool is_crossed = OpenLookup::IsRefusal(result) && ChangedSince(asked);
+  const bool is_crossed =
+      result == AERROR::PENDING || (OpenLookup::IsRefusal(result) && ChangedSince(asked));
   return is_crossed || result == AERROR::CANCEL || result == AERROR::NOT_SUPPORTED ? AERROR::SUCCESS
                                                                                    : result;
 }

@@ -166,9 +166,13 @@ AERROR File::CreateDirectory(const std::string& name) {
   };
   const bool has_path = server().ids_are_paths;
   const auto look = [connector, id, name, has_path] {
-    if (!has_path) return CheckNameFree(*connector, id, name);
     _FS_FILE_V2 folder;
     folder.attr = kAttrFolder;
+    if (!has_path) {
+      // The listing would wait for as long as a busy service asks, and pass for unanswered.
+      const AERROR asked = LookUpItem(*connector, id, folder, &folder);
+      return asked == AERROR::RETRY ? asked : CheckNameFree(*connector, id, name);
+    }
     const AERROR found = LookUpItem(*connector, JoinPath(id, name), folder, &folder);
     if (IsNotFound(found)) return AERROR::SUCCESS;
     return found == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : found;

@@ -123,6 +123,21 @@ TEST_P(SilentServer, IsNotOneThatSaysThatItIsBusy) {
   Sh("mkdir docs/new");
 }
 
+// Which only listings wait for themselves.
+TEST_P(SilentServer, IsNotOneThatAsksForALongPause) {
+  Mount();
+  Sh("cat docs/*");
+  ShortenPatience();
+  const auto end = std::chrono::steady_clock::now() + 4s;  // Of 6.
+  server->OnCall(Op::kAny, [end](const test::Call& call) {
+    if (std::chrono::steady_clock::now() > end) return AERROR::SUCCESS;
+    if (call.op != Op::kList) return AERROR::RETRY;
+    std::this_thread::sleep_until(end);
+    return AERROR::SUCCESS;
+  });
+  Sh("mkdir docs/new");
+}
+
 // The reason that a command tells. Each command has its own `sed`, as programs write a line in
 // pieces.
 const std::string kWhy = R"(why() { "$@" 2>&1 | sed 's/.*: //' || true; }; )";
