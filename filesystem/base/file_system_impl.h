@@ -49,7 +49,8 @@ struct IFileSystemImpl : IFileSystemInternal {
   // Entries as the rows of an index database, which no drive has: NOT_SUPPORTED.
   using RowCallback = std::function<int(void* context, int columns, char** values, char** names)>;
   virtual int ReadDir(const char* path, const std::string& process, RowCallback callback) = 0;
-  virtual int Ftruncate(Handle handle, long long size, const std::string& process) = 0;
+  virtual int Ftruncate(Handle handle, long long size, bool by_name,
+                        const std::string& process) = 0;
   // By `handle`, or by `path` when that is 0.
   virtual int UtimeNs(const char* path, const FileTimes& times, Handle handle,
                       const std::string& process) = 0;

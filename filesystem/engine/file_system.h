@@ -110,7 +110,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
            const std::string& process) override;
   int Write(Handle handle, const char* data, unsigned long size, long long offset, bool appends,
             const std::string& process) override;
-  int Ftruncate(Handle handle, long long size, const std::string& process) override;
+  int Ftruncate(Handle handle, long long size, bool by_name, const std::string& process) override;
   int Flush(Handle handle, const std::string& process) override;
   int Sync(Handle handle, const std::string& process) override;
   int Release(Handle& handle, const std::string& process) override;

@@ -79,13 +79,13 @@ void FileSystem::UploadIfOfficeLockFile(const HandleTable::Pointer& handle) {
   ConfirmOperated(node, handle->process, ToExactPath(node.BuildPath('/').c_str()), true);
 }
 
-int FileSystem::Ftruncate(Handle id, long long size, const std::string& process) {
+int FileSystem::Ftruncate(Handle id, long long size, bool by_name, const std::string& process) {
   LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, "  : Handle#%llu, %lld", id, size);
   HandleTable::Pointer handle;
   if (const AERROR result = FindWriteHandle(id, __func__, process, handle)) {
     return ConvertAERROR(result);
   }
-  const AERROR result = handle->node->ftruncate(*handle, size);
+  const AERROR result = handle->node->ftruncate(*handle, size, by_name);
   return Conclude(__func__, process, result, handle->node->BuildPath('/').c_str());
 }
 

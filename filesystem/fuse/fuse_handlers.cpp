@@ -71,13 +71,13 @@ int ExportServiceFUSE::ChangeOwner(const Target& file, uid_t user, gid_t group) 
 
 int ExportServiceFUSE::Truncate(const Target& file, long long size) {
   return ServeName("FUSE_truncate", file.path, [&](Process process) {
-    if (file.handle != 0) return file_system_->Ftruncate(file.handle, size, process);
+    if (file.handle != 0) return file_system_->Ftruncate(file.handle, size, false, process);
 
     Handle handle = 0;
     int result =
         file_system_->Open(file.path.c_str(), platform::kOpenWriteOnly, 0, handle, process, true);
     if (result != 0) return result;
-    result = file_system_->Ftruncate(handle, size, process);
+    result = file_system_->Ftruncate(handle, size, true, process);
     const int released = file_system_->Release(handle, process);
     return result != 0 ? result : released;
   });

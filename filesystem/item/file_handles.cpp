@@ -86,12 +86,15 @@ void FileHandles::OutdateHandles(bool content_seen) {
   }
 }
 
-bool FileHandles::HasMissedVersion(const std::string& process) const {
+bool FileHandles::HasMissedVersion(const _FS_HANDLE_EXT& handle) const {
   Table& table = table_.Get();
   std::lock_guard lock(table.lock);
-  return std::ranges::any_of(table.handles, [&](const auto& handle) {
-    return handle->unconfirmed && handle->stale && handle->process == process;
-  });
+  bool is_stale = false;
+  for (const auto& other : table.handles) {
+    const bool writes = other->kind == _FS_HANDLE::kWrite && other.get() != &handle;
+    if (writes && other->process == handle.process) is_stale = other->stale;
+  }
+  return is_stale;
 }
 
 bool FileHandles::HasHandles() const {

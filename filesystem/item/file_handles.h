@@ -59,10 +59,9 @@ class FileHandles {
   // The file is another version now: makes stale the handles that know of the old one, if only
   // its size. `content_seen`: the kernel may have pages of it.
   void OutdateHandles(bool content_seen);
-  // Whether an open of that program has got no answer, and then missed another version: all that it
-  // writes is refused. A program is known by its name, so a second window of an editor is refused
-  // as well until the first has closed the file. That loses nothing.
-  bool HasMissedVersion(const std::string& process) const;
+  // Whether its program can't write the file any more: the last other handle that it writes through
+  // is stale. Earlier ones may be another process's, as a program is known by its name.
+  bool HasMissedVersion(const _FS_HANDLE_EXT& handle) const;
 
   // Those of queued uploads count too. Takes no lock.
   bool ExistWriteHandle() const { return write_count_ != 0; }

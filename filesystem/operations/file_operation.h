@@ -96,7 +96,7 @@ class FileOperation : public FileUpload {
   // and may take the request to the cache.
   AERROR WriteDuringUpload(_WRITEDATA& request, const std::function<AERROR()>& write);
   AERROR WriteToCache(_WRITEDATA request);
-  AERROR ftruncate(_FS_HANDLE_EXT& handle, long long size);
+  AERROR ftruncate(_FS_HANDLE_EXT& handle, long long size, bool by_name = false);
   AERROR SetEndOfFile(_FS_HANDLE_EXT* handle, long long size);
   // True once each time that the size reaches the limit.
   bool ShouldNotifyExceededWriteCache(long long size, long long limit);

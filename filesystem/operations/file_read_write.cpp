@@ -184,11 +184,11 @@ AERROR FileOperation::WriteDuringUpload(_WRITEDATA& request, const std::function
   return AERROR::SUCCESS;
 }
 
-AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size) {
+AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, bool by_name) {
   if (size < 0 || IsFolder()) return AERROR::INVALID_PARAMETER;
   // For `>` the kernel opens the file, and then empties it by its name. Who can't write it any more
-  // must not have emptied it.
-  if (HasMissedVersion(handle.process)) return AERROR::FILE_WRITE_FAILED;
+  // must not have emptied it. A version that comes from now on makes `handle` stale as well.
+  if (by_name && HasMissedVersion(handle)) return AERROR::FILE_WRITE_FAILED;
   const Change change{.operation = __func__,
                       .handle = handle,
                       .remaining = size,

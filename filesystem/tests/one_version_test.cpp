@@ -120,6 +120,25 @@ TEST_P(OneVersion, ALookUpThatFailsOnceDoesNotLeaveAnEmptyFile) {
   ExpectEverywhere({{"a", "mine"}});
 }
 
+// So the kernel carries out `>`: it opens the file, and then empties it by its name.
+TEST_P(OneVersion, AProgramThatHasMissedAVersionDoesNotEmptyIt) {
+  server->Put("a", "old");
+  Mount();
+  Sh("cat a");
+  ASSERT_TRUE(drive.Settle());
+  OpenFile file(drive / "a", O_WRONLY);
+  SaveUnnoticed("a", "a colleague's");
+  LetTimePass();
+  EXPECT_EQ(ErrnoOf(truncate((drive / "a").c_str(), 0)), EIO);
+  EXPECT_EQ(WriteError(file, 0), EIO);
+  EXPECT_EQ(Sh("cat a"), "a colleague's");
+
+  // Who opens it anew knows that version, and may replace it.
+  OpenFile(drive / "a", O_WRONLY | O_TRUNC).Write("mine");
+  file.Close();
+  ExpectEverywhere({{"a", "mine"}});
+}
+
 TEST_P(OneVersion, AReadAcrossAColleaguesSaveFails) {
   for (const int flags : {O_RDONLY, O_RDWR}) {
     const std::string name = std::to_string(flags);
