@@ -100,7 +100,9 @@ class FreshLook {
   // `record` names the file whose change begins. Without it this is a part of the last change.
   explicit FreshLook(bool on, const _FS_FILE_V2* record = nullptr)
       : outer_(std::exchange(since_, on ? platform::Now() : since_)) {
-    if (record && std::exchange(file_, record->id) != record->id) went_back_ = false;
+    if (!record) return;
+    const bool is_same = std::exchange(file_, record->id) == record->id;
+    had_gone_back_ = std::exchange(went_back_, false) && is_same;
   }
   FreshLook(const FreshLook&) = delete;
   FreshLook& operator=(const FreshLook&) = delete;
@@ -112,14 +114,20 @@ class FreshLook {
   static bool IsOld() { return since_ && platform::Now() - *since_ >= std::chrono::seconds(3); }
   // Whether the change goes back to the host. Not twice in a row for one file: what a server is
   // always slow for would never be changed.
-  static bool GoesBack(bool is_late) { return went_back_ = is_late && !went_back_; }
+  static bool GoesBack(bool is_late) {
+    return went_back_ = is_late && !went_back_ && !had_gone_back_;
+  }
+  // What the host is told of a call that has ended with `result`.
+  static AERROR ForHost(AERROR result) {
+    return result == AERROR::RETRY && went_back_ ? AERROR::PENDING : result;
+  }
   // What comes after that must not end halfway.
   static void EndWithChange() { since_.reset(); }
 
  private:
   inline static thread_local std::optional<platform::TimePoint> since_;
   inline static thread_local std::string file_;
-  inline static thread_local bool went_back_ = false;
+  inline static thread_local bool went_back_ = false, had_gone_back_ = false;
   const std::optional<platform::TimePoint> outer_;
 };
 

@@ -18,11 +18,11 @@ class MarkedCalls final : public Class {
   }
   AERROR Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override {
     const FreshLook look(IsMarkedFile(record), record);  // Not all other hosts repeat a move.
-    return Heed(record, [&] { return Class::Rename(id, folder, record, msg); });
+    return FreshLook::ForHost(Heed(record, [&] { return Class::Rename(id, folder, record, msg); }));
   }
   AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override {
     const FreshLook look(IsMarkedFile(record), record);
-    return Heed(record, [&] { return Class::Move(id, folder, record, msg); });
+    return FreshLook::ForHost(Heed(record, [&] { return Class::Move(id, folder, record, msg); }));
   }
   AERROR MoveDir(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override {
     return Heed(record, [&] { return Class::MoveDir(id, folder, record, msg); });
@@ -32,7 +32,7 @@ class MarkedCalls final : public Class {
   }
   AERROR Delete(_FS_FILE_V2* record, char** msg) override {
     const FreshLook look(true, record);
-    return Heed(record, [&] { return Class::Delete(record, msg); });
+    return FreshLook::ForHost(Heed(record, [&] { return Class::Delete(record, msg); }));
   }
   AERROR DeleteDirectory(_FS_FILE_V2* record, char** msg) override {
     return Heed(record, [&] { return Class::DeleteDirectory(record, msg); });
@@ -42,7 +42,7 @@ class MarkedCalls final : public Class {
     const bool has_path = Class::GetFeature() & (kFeaturePathIds | kFeatureStoredPathIds);
     const bool replaces = record && (has_path || !record->id.empty());
     const FreshLook look(flag == UPLOAD_FLAG::kFileSystem && replaces, record);
-    return Class::Upload(parent, std::move(handle), source, record, flag, msg);
+    return FreshLook::ForHost(Class::Upload(parent, std::move(handle), source, record, flag, msg));
   }
 
  private:

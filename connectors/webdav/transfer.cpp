@@ -133,7 +133,8 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
                                               {http::kInsufficientStorage, full}},
                                              std::move(errors), &last);
   // The line broke: that is no busy server, and may have been a long way.
-  if (result == AERROR::RETRY && last.code != CURLE_OK) result = AERROR::TIMEDOUT;
+  if (FreshLook::ForHost(result) == AERROR::RETRY && last.code != CURLE_OK)
+    result = AERROR::TIMEDOUT;
   // The next attempt must find the name free too.
   const bool is_refused = flag == UPLOAD_FLAG::kNewName || result == AERROR::ALREADY_EXISTS ||
                           result == AERROR::RETRY || result == AERROR::PENDING;

@@ -208,29 +208,29 @@ TEST_F(Queries, AChangeWhoseQuestionsTookLongIsLeftToTheCallerOnce) {
 // Somebody may have saved the file while the server was out of reach. But it may always be that
 // slow.
 TEST_F(Queries, AChangeThatWaitsLongForItsConnectionIsLeftToTheCallerOnce) {
-  const auto change = [&](const char* id) {
+  const auto change = [&](const char* id, bool is_late = true) {
     _FS_FILE_V2 file;
     file.id = id;
     const FreshLook call(false, &file);
     return QueryWithBackoff(pool_, "Delete", [&](CURLImpl& curl) {
+      const curl_sockopt_callback connect = [](void* late, curl_socket_t, curlsocktype) -> int {
+        if (late) platform::AdvanceClockForTest(3s);
+        return CURL_SOCKOPT_OK;
+      };
+      curl_easy_setopt(curl.GetCURL(), CURLOPT_SOCKOPTFUNCTION, connect);
+      curl_easy_setopt(curl.GetCURL(), CURLOPT_SOCKOPTDATA, is_late ? &file : nullptr);
       curl.LeaveRepeatingToCaller();
       curl.SetRequest("DELETE");
       return get_(curl);
     });
   };
   proxy_.Script({"*page"});
-  {
-    const std::jthread time_flies([](const std::stop_token& stop) {
-      while (!stop.stop_requested()) platform::AdvanceClockForTest(10s);
-    });
-    EXPECT_EQ(change("one"), AERROR::RETRY);
-    EXPECT_EQ(change("two"), AERROR::RETRY);
-    EXPECT_EQ(proxy_.Requests().size(), 0u);
-    EXPECT_EQ(QueryWithBackoff(pool_, "Get", get_), AERROR::SUCCESS);
-    EXPECT_EQ(change("two"), AERROR::SUCCESS);
-    EXPECT_EQ(change("two"), AERROR::RETRY);
-  }
+  EXPECT_EQ(change("one"), AERROR::RETRY);
+  EXPECT_EQ(change("two"), AERROR::RETRY);
+  EXPECT_EQ(proxy_.Requests().size(), 0u);
   EXPECT_EQ(change("two"), AERROR::SUCCESS);
+  EXPECT_EQ(change("two"), AERROR::RETRY);
+  EXPECT_EQ(change("two", /*is_late=*/false), AERROR::SUCCESS);
 }
 
 TEST_F(Queries, ARefusalOfAChangeThatAnEarlierPassMayHaveCarriedOutSaysNothing) {
