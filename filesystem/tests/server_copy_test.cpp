@@ -328,20 +328,27 @@ TEST_P(ColleaguesSave, IsSparedByAProgramThatWasShownAnotherVersionOrNone) {
   }
 }
 
-// As programs save that delete the document, or move it aside, before they rename the new one. The
+// As programs save that delete the document, or move it aside, before they write a new one. The
 // kernel finds what came between.
 TEST_P(ColleaguesSave, IsSparedByAProgramThatHasMadeItsNameFree) {
-  for (const char* name : {"deleted", "moved"}) {
+  const auto rename_over = [&](const std::string& name) { return Rename("new", name); };
+  const auto write = [&](const std::string& name) {
+    return ErrnoOf(open((drive / name).c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644));
+  };
+  const std::pair<std::string, std::function<int(const std::string&)>> cases[] = {
+      {"deleted", rename_over}, {"moved", rename_over}, {"deleted", write}, {"moved", write}};
+  for (const auto& [name, save] : cases) {
     SCOPED_TRACE(name);
-    for (const char* each : {name, "new"}) server->Put(each, each);
+    for (const std::string& each : {name, std::string("new")}) server->Put(each, each);
     Mount();
     ReadFile(drive / name);
-    EXPECT_EQ(name == std::string("deleted") ? Unlink(name) : Rename(name, "backup"), 0);
+    EXPECT_EQ(name == "deleted" ? Unlink(name) : Rename(name, "backup"), 0);
     ASSERT_TRUE(drive.Settle());
     server->Put(name, "theirs");
     platform::AdvanceClockForTest(1h);
     EXPECT_TRUE(Eventually([&] { return Sh("ls").find(name) != std::string::npos; }));
-    EXPECT_EQ(Rename("new", name), EEXIST);
+    std::this_thread::sleep_for(1100ms);  // As long as the kernel keeps what "ls" was told.
+    EXPECT_EQ(save(name), EEXIST);
     EXPECT_EQ(server->ContentOf(name), "theirs");
     ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
     for (const auto& [path, content] : server->Content()) server->Remove(path);

@@ -180,6 +180,11 @@ void Dispatcher::SetAttr(Request& request, fuse_ino_t inode, struct stat* values
                          fuse_file_info* info) {
   const bool truncates_by_name = which & FUSE_SET_ATTR_SIZE && !info;
   if (truncates_by_name && WillMeanAnother(inode, nullptr)) return request.Finish(-EBUSY);
+  const std::string path = truncates_by_name ? Locate(inode, nullptr).path : "";
+  if (!path.empty() &&
+      shown_names_.MeansNewFile(fuse_req_ctx(request.handle())->pid, inodes_.FolderOf(inode),
+                                std::string_view(path).substr(path.rfind('/') + 1)))
+    return request.Finish(-EEXIST);
   const int result = Change(request, inode, nullptr, [&](const Target& file) {
     return ApplyAttributes(file, *values, which, info ? info->fh : 0);
   });

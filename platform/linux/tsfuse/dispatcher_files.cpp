@@ -57,7 +57,8 @@ void Dispatcher::Open(Request& request, fuse_ino_t inode, fuse_file_info* info) 
     return request.Finish(-ESTALE);
   }
   if (!copy->attributes_valid) InvalidateAttributes(channel_, inode);
-  shown_names_.NoteOpened(fuse_req_ctx(request.handle())->pid, inodes_.FolderOf(inode), name);
+  if ((info->flags & O_ACCMODE) != O_WRONLY)
+    shown_names_.NoteOpened(fuse_req_ctx(request.handle())->pid, inodes_.FolderOf(inode), name);
 
   fuse_open_out reply = {.fh = file.handle};
   if (copy->pages_valid) reply.open_flags |= FOPEN_KEEP_CACHE;

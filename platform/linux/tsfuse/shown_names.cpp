@@ -1,6 +1,7 @@
 #include "platform/linux/tsfuse/shown_names.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "platform/linux/tsfuse/moved_folders.h"
@@ -28,6 +29,7 @@ bool ShownNames::NoteLookup(pid_t thread, InodeId folder, std::string_view name,
   std::lock_guard lock(mutex_);
   if (Answer* const answer = FindLocked(thread, folder, name)) {
     answer->is_unseen = found && answer->version != version;
+    answer->was_free = found && answer->version == 0;
     // `mv` looks again when a name is taken, and then goes over whatever it is: what counts is what
     // was there when the user called it.
     if (!answer->is_unseen || !IsMover(thread)) answer->version = version;
@@ -55,6 +57,12 @@ bool ShownNames::IsUnseen(pid_t thread, InodeId folder, std::string_view name) {
   const pid_t process = ProcessOfThread(thread);
   return std::ranges::none_of(
       others, [&](pid_t other) { return other != thread && ProcessOfThread(other) == process; });
+}
+
+bool ShownNames::MeansNewFile(pid_t thread, InodeId folder, std::string_view name) {
+  std::lock_guard lock(mutex_);
+  Answer* const answer = FindLocked(thread, folder, name);
+  return answer && std::exchange(answer->was_free, false);
 }
 
 void ShownNames::Clear() {

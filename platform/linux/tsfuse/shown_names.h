@@ -26,6 +26,9 @@ class ShownNames {
   // Whether only the last look-up has found what has the name, which was then the kernel's. What
   // another thread of the program was told, it has seen.
   bool IsUnseen(pid_t thread, InodeId folder, std::string_view name);
+  // Whether the thread, which empties the file, means to make one: it has been told that the name
+  // is free. Only once, as it is told otherwise now.
+  bool MeansNewFile(pid_t thread, InodeId folder, std::string_view name);
   // The thread reads the folder, and sees what is there.
   void NoteRead(pid_t thread, InodeId folder);
   // The thread has opened the file, and sees what it reads: whether that is what its later delete
@@ -42,6 +45,7 @@ class ShownNames {
     std::string name;
     dev_t version;  // 0: the name was free.
     bool is_unseen = false;
+    bool was_free = false;  // Before the last look-up.
   };
   using Answers = std::deque<Answer>;  // The newest last.
 
