@@ -80,10 +80,11 @@ Reply pool::Run(const Request& request) {
       reply = session->exec({.handle = request.handle, .stall_limit = request.stall_limit});
       if (reply.ok()) NoteSignIn(*session);
     }
-    const bool too_late = request.only_soon && Clock::now() - waits_since >= kLongWait;
-    if (reply.ok())
+    if (reply.ok()) {
+      const bool too_late = request.only_soon && Clock::now() - waits_since >= kLongWait;
+      if (request.only_soon) NoteChange(request, too_late);
       reply = too_late ? Reply{.code = Reply::kTooLate} : ExecWithPatience(*session, request);
-    if (request.only_soon) NoteChange(request, reply.code == Reply::kTooLate);
+    }
     if (signed_in && session->HasSignedInAnew()) NoteSignIn(*session);
     if (session->refusal() != SignInRefusal::kNone) {
       reply.code = Reply::kNoSession;
@@ -145,13 +146,11 @@ void pool::NoteChange(const Request& change, bool too_late) {
   constexpr auto kLookedWithin = 10s;
   const std::lock_guard lock(mutex_);
   if (queue_.empty()) owed_.clear();  // Nobody needs it, and some never come back.
-  if (too_late) {
-    owed_.insert(WhatIsChanged(change));
-    place_kept_until_ = Clock::now() + kLookedWithin;
-  } else {
-    owed_.erase(WhatIsChanged(change));
-    if (owed_.empty()) place_kept_until_ = {};
-  }
+  owed_.erase(WhatIsChanged(change));
+  if (!too_late) return;
+  // An upload waits for the one before it, not for a place.
+  const auto kept_until = change.upload ? Clock::time_point{} : Clock::now() + kLookedWithin;
+  owed_.emplace(WhatIsChanged(change), kept_until);
 }
 
 void pool::NoteHangUp() {
@@ -223,7 +222,7 @@ Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock, const Request& reques
     if (request.upload) SignInForOthers(now);
     auto wake = Clock::time_point::max();
     for (const auto moment :
-         {probe_again_, trust_.next_try(), place_kept_until_, next_spare_, too_late})
+         {probe_again_, trust_.next_try(), PlaceKeptUntil(), next_spare_, too_late})
       if (moment > now) wake = std::min(wake, moment);
     freed_.wait_until(lock, wake);
   }
@@ -240,8 +239,14 @@ pool::Queue::iterator pool::JoinQueue(const Request& request) {
 
 bool pool::HasPlaceFor(const Request& request, Clock::time_point now) const {
   if (request.upload && uploads_ > 0 && !IsOneLeftBesideUploads()) return false;
-  const int kept = request.MovesFile() && !IsOwed(request) && now < place_kept_until_ ? 1 : 0;
+  const int kept = request.MovesFile() && !IsOwed(request) && now < PlaceKeptUntil() ? 1 : 0;
   return in_use_ + kept < Limit(now);
+}
+
+pool::Clock::time_point pool::PlaceKeptUntil() const {
+  Clock::time_point last;
+  for (const auto& [change, kept_until] : owed_) last = std::max(last, kept_until);
+  return last;
 }
 
 int pool::Limit(Clock::time_point now) const {

@@ -6,10 +6,10 @@
 #include <deque>
 #include <future>
 #include <list>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -80,6 +80,7 @@ class pool {
   Queue::iterator JoinQueue(const Request& request);
   bool IsOwed(const Request& request) const;
   bool HasPlaceFor(const Request& request, Clock::time_point now) const;
+  Clock::time_point PlaceKeptUntil() const;
   int Limit(Clock::time_point now) const;
   // With another upload.
   bool IsOneLeftBesideUploads() const;
@@ -113,10 +114,9 @@ class pool {
   int admitted_ = 0;              // how many sessions the server took; heeded until `probe_again_`
   Clock::time_point probe_again_;
   bool limit_is_known_ = false;  // One session more has been refused, and none taken since.
-  // The commands of changes that came too late. They are the next after another look, and until
-  // then files that go up or down leave one place free.
-  std::set<std::vector<std::string>> owed_;
-  Clock::time_point place_kept_until_;
+  // The changes that came too late, which are the next after another look. Until the moment given,
+  // files that go up or down leave one place free for a short one.
+  std::map<std::vector<std::string>, Clock::time_point> owed_;
   PasswordTrust trust_;
   std::string refusal_words_;
   // Until then the server may count a session that we closed.

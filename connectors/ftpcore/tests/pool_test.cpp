@@ -253,6 +253,12 @@ TEST_P(Pool, UploadsLeaveASessionToAllElse) {
 }
 
 TEST_P(Pool, NothingIsReplacedAfterAWaitForOtherUploads) {
+  test::WriteFile(server_.folder() / "read", "data");
+  pool pool({.type = GetParam(),
+             .url = server_.Url(sftp_ ? "sftp" : "ftp"),
+             .user = test::kServerUser,
+             .password = test::kServerPassword,
+             .max_sessions = 2});
   std::binary_semaphore has_begun{0};
   Source slow([&] {
     has_begun.release();
@@ -260,14 +266,22 @@ TEST_P(Pool, NothingIsReplacedAfterAWaitForOtherUploads) {
   });
   const std::jthread other([&] {
     _UPLOADCTX body(nullptr, &slow, 0, 1);
-    EXPECT_TRUE(pool_.Run({.path = "/other", .upload = &body}).ok());
+    EXPECT_TRUE(pool.Run({.path = "/other", .upload = &body}).ok());
   });
   has_begun.acquire();
   Source ours([] {});
   _UPLOADCTX body(nullptr, &ours, 0, 1);
   const Request save{.path = "/file", .upload = &body, .only_soon = true};
-  EXPECT_EQ(pool_.Run(save).code, Reply::kTooLate) << "somebody may have saved it meanwhile";
-  EXPECT_TRUE(pool_.Run(save).ok());
+  EXPECT_EQ(pool.Run(save).code, Reply::kTooLate) << "somebody may have saved it meanwhile";
+
+  Source next([&] {
+    const auto began = std::chrono::steady_clock::now();
+    EXPECT_TRUE(pool.Run({.path = "/read", .receive = listing_.receive}).ok());
+    EXPECT_LT(std::chrono::steady_clock::now() - began, 5s) << "programs wait for no upload";
+  });
+  _UPLOADCTX next_body(nullptr, &next, 0, 1);
+  EXPECT_TRUE(pool.Run({.path = "/next", .upload = &next_body}).ok());
+  EXPECT_TRUE(pool.Run(save).ok());
 }
 
 TEST_P(Pool, NothingIsDeletedOrReplacedAfterALongSignIn) {
