@@ -119,17 +119,21 @@ bool pool::ExpectRoom(SignInRefusal refusal, const std::string& words, bool had_
   const auto now = Clock::now();
   std::unique_lock lock(mutex_);
   const int others = in_use_ - 1 + CountSignedInIdle();
+  const int taken = signed_in_ - (had_place ? 1 : 0) + CountSignedInIdle();
+  if (others > taken) refused_beside_another_ = true;
   if (!trust_.Survives(refusal, now, had_place, others == 0)) return false;
   refusal_words_ = words;
   if (others > 0) {
-    admitted_ = std::max(signed_in_ - (had_place ? 1 : 0) + CountSignedInIdle(), 1);
-    const bool is_first = !std::exchange(limit_is_known_, true);
+    admitted_ = std::max(taken + (refused_beside_another_ ? 1 : 0), 1);
+    const bool is_first = !limit_is_known_;
+    if (!refused_beside_another_) limit_is_known_ = true;
     const auto unclear = is_first ? kFirstUnclearLimitKept : kUnclearLimitKept;
     probe_again_ = now + (says_why ? kServerLimitKept : unclear);
   }
-  if (others > 0 || !says_why) return true;
-  if (now >= hang_up_noticed_by_) return false;
-  lock.unlock();
+  const bool was_alone = !refused_beside_another_;
+  if (was_alone && (others > 0 || !says_why)) return true;
+  if (was_alone && now >= hang_up_noticed_by_) return false;
+  lock.unlock();  // The server may still count a session that has ended.
   std::this_thread::sleep_for(100ms);
   return true;
 }
@@ -282,6 +286,7 @@ std::shared_ptr<pool::Newcomer> pool::SignInAnother(Sessions spent) {
   std::erase_if(sign_ins_, [](const std::future<void>& sign_in) {
     return sign_in.wait_for(0s) == std::future_status::ready;
   });
+  if (in_use_ == signed_in_ + 1) refused_beside_another_ = false;
   const auto newcomer = std::make_shared<Newcomer>();
   newcomer->session = std::make_unique<connection>(settings_, line_);
   const auto sign_in = [this, newcomer, settings = settings_](Sessions closing) {

@@ -114,6 +114,9 @@ class pool {
   int admitted_ = 0;              // how many sessions the server took; heeded until `probe_again_`
   Clock::time_point probe_again_;
   bool limit_is_known_ = false;  // One session more has been refused, and none taken since.
+  // One was refused while another signed in, and none has begun alone since. A server with room for
+  // one more may have counted both, and refused both.
+  bool refused_beside_another_ = false;
   // The changes that came too late, which are the next after another look. Until the moment given,
   // files that go up or down leave one place free for a short one.
   std::map<std::vector<std::string>, Clock::time_point> owed_;

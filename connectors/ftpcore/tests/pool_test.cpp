@@ -503,41 +503,60 @@ TEST(FtpPool, EndsWithoutTheSignInsThatNobodyNeeds) {
   EXPECT_LT(std::chrono::steady_clock::now() - began, 3s);
 }
 
-// When many programs begin at once, a refusal may come before others have signed in.
-TEST(FtpPool, ASessionThatIsTakenAfterARefusalOfAnotherIsOfUse) {
-  std::atomic<int> connections = 0, done = 0;
-  std::atomic<bool> waiting = false, refused = false;
+// Two requests at once, beside `busy` sessions that are free only afterwards. `admits` gets the
+// number of each connection.
+void RunTwoBeside(int busy, const std::function<bool(int number)>& admits) {
+  std::atomic<int> connections = 0, waiting = 0, done = 0;
   const auto await = [](auto condition) { EXPECT_TRUE(test::Eventually(condition)); };
   const fake::SocketServer server([&](int socket) {
-    const int number = connections++;
-    if (number == 1) await([&] { return refused.load(); });
-    if (number == 2) {
-      fake::WriteAll(socket, "421 too many\r\n");
-      return;
-    }
-    fake::WriteAll(socket, "220 ready\r\n");
-    for (std::string line; fake::ReadLine(socket, line);) {
+    const bool is_admitted = admits(connections++);
+    fake::WriteAll(socket, is_admitted ? "220 ready\r\n" : "421 too many\r\n");
+    for (std::string line; is_admitted && fake::ReadLine(socket, line);) {
       if (line == "SITE WAIT") {
-        waiting = true;
+        ++waiting;
         await([&] { return done == 2; });
       }
       fake::WriteAll(socket, line == "PWD" ? "257 \"/\"\r\n" : "230 done\r\n");
     }
   });
   pool pool({.url = "ftp://127.0.0.1:" + std::to_string(server.port())});
-  ASSERT_TRUE(pool.Run({.commands = {"NOOP"}}).ok());
-  const std::jthread busy([&] { EXPECT_TRUE(pool.Run({.commands = {"SITE WAIT"}}).ok()); });
-  await([&] { return waiting.load(); });
-  std::vector<std::jthread> others;
+  std::vector<std::jthread> requests;
+  for (int i = 0; i < busy; ++i) {
+    requests.emplace_back([&] { EXPECT_TRUE(pool.Run({.commands = {"SITE WAIT"}}).ok()); });
+    await([&] { return waiting > i; });
+  }
   for (int i = 0; i < 2; ++i) {
-    others.emplace_back([&] {
+    requests.emplace_back([&] {
       EXPECT_TRUE(pool.Run({.commands = {"NOOP"}}).ok());
       ++done;
     });
   }
-  await([&] { return connections == 3; });
-  std::this_thread::sleep_for(300ms);  // until the refusal has been read
-  refused = true;
+}
+
+// When many programs begin at once, a refusal may come before others have signed in.
+TEST(FtpPool, ASessionThatIsTakenAfterARefusalOfAnotherIsOfUse) {
+  std::atomic<bool> refused = false;
+  RunTwoBeside(1, [&](int number) {
+    if (number == 2) refused = true;
+    if (number == 1) {
+      EXPECT_TRUE(test::Eventually([&] { return refused.load(); }));
+      std::this_thread::sleep_for(300ms);  // until the refusal has been read
+    }
+    return number != 2;
+  });
+}
+
+// A server that has room for one more counts both.
+TEST(FtpPool, OfTwoSignInsThatAreRefusedSideBySideOneIsRepeatedAtOnce) {
+  for (const int busy : {0, 1}) {
+    std::atomic<int> newcomers = 0;
+    RunTwoBeside(busy, [&](int number) {
+      if (number < busy) return true;
+      const bool is_another_try = ++newcomers > 2;
+      EXPECT_TRUE(test::Eventually([&] { return newcomers >= 2; }));
+      return is_another_try;
+    });
+  }
 }
 
 // Each holds open files, of which a process may have few.
