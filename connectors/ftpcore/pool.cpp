@@ -121,19 +121,20 @@ bool pool::ExpectRoom(SignInRefusal refusal, const std::string& words, bool had_
   const int others = in_use_ - 1 + CountSignedInIdle();
   const int taken = signed_in_ - (had_place ? 1 : 0) + CountSignedInIdle();
   if (others > taken) refused_beside_another_ = true;
+  // The server may have counted one that it refused as well, or one that we have just closed.
+  const bool may_have_room =
+      refused_beside_another_ || (says_why && taken < admitted_ && now < hang_up_noticed_by_);
   if (!trust_.Survives(refusal, now, had_place, others == 0)) return false;
   refusal_words_ = words;
   if (others > 0) {
-    admitted_ = std::max(taken + (refused_beside_another_ ? 1 : 0), 1);
+    admitted_ = std::max(taken + (may_have_room ? 1 : 0), 1);
     const bool is_first = !limit_is_known_;
-    if (!refused_beside_another_) limit_is_known_ = true;
+    if (!may_have_room) limit_is_known_ = true;
     const auto unclear = is_first ? kFirstUnclearLimitKept : kUnclearLimitKept;
     probe_again_ = now + (says_why ? kServerLimitKept : unclear);
   }
-  const bool was_alone = !refused_beside_another_;
-  if (was_alone && (others > 0 || !says_why)) return true;
-  if (was_alone && now >= hang_up_noticed_by_) return false;
-  lock.unlock();  // The server may still count a session that has ended.
+  if (!may_have_room) return others > 0 || !says_why;
+  lock.unlock();
   std::this_thread::sleep_for(100ms);
   return true;
 }

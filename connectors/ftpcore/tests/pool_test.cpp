@@ -559,6 +559,31 @@ TEST(FtpPool, OfTwoSignInsThatAreRefusedSideBySideOneIsRepeatedAtOnce) {
   }
 }
 
+// As after a read that was broken off: the server takes a moment to notice.
+TEST(FtpPool, ASessionThatHasJustEndedLeavesRoomForTheNext) {
+  std::atomic<int> connections = 0;
+  std::atomic<bool> waiting = false, done = false;
+  const fake::SocketServer server([&](int socket) {
+    const int number = connections++;
+    const bool still_counts_the_second = number == 2 || number == 3;
+    fake::WriteAll(socket, still_counts_the_second ? "421 too many\r\n" : "220 ready\r\n");
+    for (std::string line; !still_counts_the_second && fake::ReadLine(socket, line);) {
+      if (line == "SITE END") return;
+      if (line == "SITE WAIT") {
+        waiting = true;
+        EXPECT_TRUE(test::Eventually([&] { return done.load(); }));
+      }
+      fake::WriteAll(socket, line == "PWD" ? "257 \"/\"\r\n" : "230 done\r\n");
+    }
+  });
+  pool pool({.url = "ftp://127.0.0.1:" + std::to_string(server.port())});
+  const std::jthread busy([&] { EXPECT_TRUE(pool.Run({.commands = {"SITE WAIT"}}).ok()); });
+  ASSERT_TRUE(test::Eventually([&] { return waiting.load(); }));
+  EXPECT_FALSE(pool.Run({.commands = {"SITE END"}}).ok());
+  EXPECT_TRUE(pool.Run({.commands = {"NOOP"}}).ok());
+  done = true;
+}
+
 // Each holds open files, of which a process may have few.
 TEST(FtpPool, ReadingPartsOfFilesWhileUploadsWaitLeavesNoSessionsBehind) {
   const test::Server server(test::ServerKind::kProFtpd);
