@@ -303,7 +303,7 @@ bool connection::HasSessionEnded() {
 
 // SFTP moves files in small requests, and libcurl's buffers decide how many are under way.
 void connection::SetSftpBuffers(const Request& request) {
-  Set(CURLOPT_BUFFERSIZE, read_window_.BufferFor(request.length));
+  Set(CURLOPT_BUFFERSIZE, read_window_.BufferFor(request.length + 1));
   if (!request.upload) return;
   constexpr long long kSmallest = 16 * 1024, kLargest = 2 * 1024 * 1024;  // that libcurl takes
   Set(CURLOPT_UPLOAD_BUFFERSIZE,

@@ -73,8 +73,9 @@ void Exchange::SetContent() {
   Set(CURLOPT_READDATA, this);
   Set(CURLOPT_INFILESIZE_LARGE, curl_off_t{upload ? upload->length() : -1});
 
+  // With the byte after it, which only a longer file has.
   const std::string range =
-      string_format("%lld-%lld", request_.offset, request_.offset + request_.length - 1);
+      string_format("%lld-%lld", request_.offset, request_.offset + request_.length);
   Set(CURLOPT_RANGE, ranged_ ? range.c_str() : nullptr);
   Set(CURLOPT_RESUME_FROM_LARGE, curl_off_t{ranged_ ? 0 : request_.offset});
 }
@@ -98,10 +99,21 @@ std::optional<long long> Exchange::KnownNumber(CURLINFO what) const {
   return number;
 }
 
+// Somebody may save the file between FTP's question for its size and the download, which most
+// servers tell the size of, too.
+std::optional<long long> Exchange::WholeSize() const {
+  const auto left = KnownNumber(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T);
+  if (!left || (ranged_ && *left > request_.length)) return std::nullopt;
+  const auto told = request_.offset == 0 ? answer_.TransferSize() : std::nullopt;
+  return told.value_or(request_.offset + *left);
+}
+
 // When an SFTP server does not tell the file's size, libcurl silently reads from the start.
-size_t Exchange::LeftBeforeRange() const {
-  if (!ranged_ || KnownNumber(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T)) return 0;
-  return std::max(request_.offset - received_, 0LL);
+std::string_view Exchange::WithinRange(std::string_view bytes) const {
+  if (!ranged_) return bytes;
+  if (KnownNumber(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T))
+    return bytes.substr(0, request_.length - received_);
+  return bytes.substr(std::min<size_t>(bytes.size(), std::max(request_.offset - received_, 0LL)));
 }
 
 size_t Exchange::Give(char* buffer, size_t size, size_t count, void* self) {
@@ -113,12 +125,9 @@ size_t Exchange::Give(char* buffer, size_t size, size_t count, void* self) {
 size_t Exchange::Receive(char* data, size_t size, size_t count, void* self) try {
   auto& exchange = *static_cast<Exchange*>(self);
   const Request& request = exchange.request_;
-  if (exchange.received_ == 0 && request.hear_size && !exchange.ranged_) {
-    const auto left = exchange.KnownNumber(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T);
-    if (left) request.hear_size(request.offset + *left);
-  }
-  std::string_view bytes(data, size * count);
-  bytes.remove_prefix(std::min(bytes.size(), exchange.LeftBeforeRange()));
+  const auto whole = exchange.received_ == 0 ? exchange.WholeSize() : std::nullopt;
+  if (whole && request.hear_size) request.hear_size(*whole);
+  const std::string_view bytes = exchange.WithinRange({data, size * count});
   exchange.received_ += size * count;
   exchange.progress_.PaceReceived(size * count);
   // Without a receiver this is libcurl's own description of a file.

@@ -36,7 +36,8 @@ class Exchange {
   void SetTarget(const std::string& server_url);
   void SetContent();
   std::optional<long long> KnownNumber(CURLINFO what) const;
-  size_t LeftBeforeRange() const;
+  std::optional<long long> WholeSize() const;
+  std::string_view WithinRange(std::string_view bytes) const;
 
   static size_t Give(char* buffer, size_t size, size_t count, void* self);
   static size_t Receive(char* data, size_t size, size_t count, void* self);

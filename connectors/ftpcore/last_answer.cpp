@@ -18,4 +18,11 @@ void LastAnswer::Hear(std::string_view line) {
   if (is_refusal && goes_on) words_[kCodeLength] = ' ';
 }
 
+std::optional<long long> LastAnswer::TransferSize() const {
+  const size_t begin = words_.rfind('(') + 1, end = words_.rfind(" bytes)");
+  if (!words_.starts_with("150 ") || begin == 0 || end == words_.npos || end < begin)
+    return std::nullopt;
+  return ParseInteger(words_.substr(begin, end - begin));
+}
+
 }  // namespace _FTP

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -12,6 +13,8 @@ class LastAnswer {
 
   // Its last line. But of a refusal the first, which says why; what follows may be a farewell.
   const std::string& words() const { return words_; }
+  // How much a download brings, where its server says that as it begins.
+  std::optional<long long> TransferSize() const;
 
  private:
   std::string words_;

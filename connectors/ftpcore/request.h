@@ -34,7 +34,8 @@ struct Request {
   // Gets the file's or listing's bytes; false ends the transfer with CURLE_WRITE_ERROR. An SFTP
   // listing comes one entry a call.
   std::function<bool(std::string_view)> receive;
-  // FTP: hears the whole file's size before its bytes, from servers that tell it. May be empty.
+  // Hears the whole file's size before its bytes, from servers that tell it; with SFTP only when
+  // the file doesn't go on after `length`. May be empty.
   std::function<void(long long)> hear_size;
   long long offset = 0;
   long long length = 0;  // 0: up to the end

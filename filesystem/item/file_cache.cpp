@@ -345,13 +345,15 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
   const auto connector = GetProtocol();
   if (!handle || !connector) return AERROR::FAILED;
   std::optional<long long> confirmed;  // Refused, and the look-up found no other version.
+  bool tells_size = false;
   const auto is_expected = [&](long long size, const std::string& tag) {
+    tells_size = size >= 0;
     return IsExpectedVersion({size, tag}, confirmed);
   };
   platform::TimePoint asked;
   CountingSink counter(sink, offset, is_expected, [&](long long bytes) {
     std::lock_guard lock(GetUpdateLock());
-    binding().untold.Add(bytes, asked);
+    binding().untold.Add(bytes, tells_size, asked);
   });
   const auto give_up = [&] { return !handle->IsOpened(); };
   for (;;) {

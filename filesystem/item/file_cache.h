@@ -93,14 +93,14 @@ class FileCache : public FileBase, public IFetch {
   // What has come in downloads that told no version, so that a save may have crossed them. Only a
   // look-up that was asked for after the last byte shows that.
   struct UntoldDownloads {
-    void Add(long long length, platform::TimePoint when_asked) {
+    void Add(long long length, bool tells_size, platform::TimePoint when_asked) {
       if (bytes == 0) asked = when_asked;
       last = platform::Now();
       bytes += length;
-      in_one_request = in_one_request && when_asked == asked;
+      is_sized = is_sized && tells_size && when_asked == asked;
     }
     long long bytes = 0;
-    bool in_one_request = true;
+    bool is_sized = true;             // All in one request, which has told the file's size.
     platform::TimePoint asked, last;  // The first request, and the last byte.
   };
   UntoldDownloads GetUntoldDownloads() const;

@@ -140,13 +140,14 @@ void FileOperation::ConfirmCachedVersion(milliseconds max_age) {
 }
 
 // A program that has read all of the file, as a copy does, must learn of a save that has crossed
-// the downloads. A small file that came at one go isn't worth a request of its own.
+// the downloads. A small file that came at one go isn't worth a request of its own, once the server
+// has told where it ends.
 void FileOperation::ConfirmWholeRead(ICacheObj* object, bool is_last_chance) {
   constexpr long long kSmall = 1 << 20;
   constexpr std::chrono::seconds kOneGo{1};
   const UntoldDownloads untold = GetUntoldDownloads();
   if (untold.bytes == 0 || IsModified()) return;
-  const bool at_one_go = untold.in_one_request && untold.last - untold.asked <= kOneGo;
+  const bool at_one_go = untold.is_sized && untold.last - untold.asked <= kOneGo;
   if (Size() <= kSmall && at_one_go) return;
   if (!is_last_chance && !(object && object->IsComplete())) return;
   ConfirmCachedVersion(std::chrono::duration_cast<milliseconds>(platform::Now() - untold.last));

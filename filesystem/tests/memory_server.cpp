@@ -409,6 +409,8 @@ AERROR MemoryServer::Read(const char* id, long long offset, long long length,
     sink->FetchVersion(std::ssize(*content), std::to_string(item.modified));
   } else if (tells_tags_) {
     sink->FetchVersion(std::ssize(*content), std::to_string(std::hash<std::string>()(*content)));
+  } else if (offset + length >= std::ssize(*content)) {
+    sink->FetchVersion(std::ssize(*content), "");
   }
 
   const long long end = std::min<long long>(offset + length, content->size());

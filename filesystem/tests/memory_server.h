@@ -4,7 +4,8 @@
 // real ids an upload without an id is refused where the name is taken, and told by what; with paths
 // for ids it overwrites what has the name, unless that must be new. Only the kind with
 // kFeaturePathIds moves onto a taken name, unless that must be new. The kinds that report changes
-// tell with each download which version it is of.
+// tell with each download which version it is of; the others, like SFTP, only that the file ends
+// with it.
 #pragma once
 
 #include <atomic>

@@ -375,20 +375,23 @@ TEST_P(Unreported, NorIsASmallFileMixedThatComesInSeveralRequests) {
   EXPECT_TRUE(ReadFile(drive / "a") == second_.substr(0, kSize));
 }
 
-// A frozen server reads what has the name when it goes on.
-TEST_P(Unreported, ASmallFileThatAnOutageHasHeldUpIsNotCutToItsFormerLength) {
+// A server reads what has the name when its turn has come.
+TEST_P(Unreported, ASmallFileIsNotCutToItsFormerLength) {
+  const std::map<std::string, std::chrono::seconds> waits = {{"quick", 0s}, {"frozen", 2s}};
   server->LetTimePass(-1min);
-  server->Put("a", "short");
+  for (const auto& [name, wait] : waits) server->Put(name, "short");
   server->LetTimePass(1min);
   Mount();
   Sh("ls -l");
-  const auto frozen = server->Hold(Op::kRead, "a", 1);
-  auto content = std::async([&] { return Shell("cat '" + drive / "a" + "'").output; });
-  ASSERT_TRUE(frozen->WaitForArrival());
-  server->Put("a", "longer than that");
-  platform::AdvanceClockForTest(2s);
-  frozen->Open();
-  EXPECT_NE(content.get(), "longe");
+  for (const auto& [name, wait] : waits) {
+    const auto turn = server->Hold(Op::kRead, name, 1);
+    auto content = std::async([&] { return Shell("cat '" + drive / name + "'").output; });
+    ASSERT_TRUE(turn->WaitForArrival());
+    server->Put(name, "longer than that");
+    platform::AdvanceClockForTest(wait);
+    turn->Open();
+    EXPECT_NE(content.get(), "longe") << name;
+  }
 }
 
 // Of equal size, so that the download itself tells no difference.

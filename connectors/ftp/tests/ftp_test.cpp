@@ -762,6 +762,33 @@ TEST_F(Ftp, NothingIsRenamedUntilTheServerSaysThatTheNameIsFree) {
   EXPECT_TRUE(asked && !renamed);
 }
 
+// Somebody saves the file between the question for its size and the download.
+TEST_F(Ftp, ADownloadTellsHowLongTheFileIsByThen) {
+  const std::string content = "longer than that";
+  const fake::SocketServer download([&](int socket) { fake::WriteAll(socket, content); });
+  const fake::SocketServer server([&](int socket) {
+    fake::WriteAll(socket, "220 ready\r\n");
+    for (std::string line; fake::ReadLine(socket, line);) {
+      fake::WriteAll(socket, line == "PWD"              ? "257 \"/\"\r\n"
+                             : line.starts_with("SIZE") ? "213 5\r\n"
+                             : line.starts_with("RETR")
+                                 ? "150 Opening data connection for f (16 bytes).\r\n226 done\r\n"
+                             : line == "EPSV"
+                                 ? "229 (|||" + std::to_string(download.port()) + "|)\r\n"
+                                 : "230 done\r\n");
+    }
+  });
+  Serve();
+  ASSERT_EQ(Connect(Address("ftp://127.0.0.1:" + std::to_string(server.port()))), AERROR::SUCCESS);
+  Item file;
+  file.id = "/f";
+  file.attr = kAttrFile;
+  file.size = std::ssize(content);  // The drive looks again at a file that tells another size.
+  std::string data;
+  EXPECT_EQ(drive_->Read(file, 0, 5, &data), AERROR::SUCCESS);
+  EXPECT_EQ(data, "longe");
+}
+
 // It says the same of a free name and of a taken one. The listing tells them apart.
 TEST_F(Ftp, ARenamedFileSparesWhatHasItsNameWhereTheServerTellsNoSizes) {
   std::atomic<int> renamed = 0;

@@ -24,5 +24,18 @@ TEST(FtpLastAnswer, IsHeardToItsEndHoweverItsLinesBegin) {
   }
 }
 
+TEST(FtpLastAnswer, TellsTheSizeOfADownload) {
+  const std::pair<const char*, std::optional<long long>> cases[] = {
+      {"150 Opening BINARY mode data connection for a (4 bytes) (90000 bytes)", 90000},
+      {"150 Opening BINARY mode data connection for a (90000 bytes).", 90000},
+      {"150 87.9 kbytes to download", std::nullopt},
+      {"226 Sent (90000 bytes)", std::nullopt}};
+  for (const auto& [line, size] : cases) {
+    LastAnswer answer;
+    answer.Hear(line);
+    EXPECT_EQ(answer.TransferSize(), size) << line;
+  }
+}
+
 }  // namespace
 }  // namespace _FTP

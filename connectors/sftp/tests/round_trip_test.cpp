@@ -63,7 +63,7 @@ TEST_F(SftpRoundTrips, AShortRangeIsReadOnceAndNoFurther) {
     std::string data;
     ASSERT_EQ(drive_.Read(file, 70000, length, &data), AERROR::SUCCESS);
     EXPECT_TRUE(data == content_.substr(70000, length));
-    EXPECT_EQ(TakeRequests(), string_format("open stat read%d close", (length + 3) / 4 * 4));
+    EXPECT_EQ(TakeRequests(), string_format("open stat read%d close", (length + 4) / 4 * 4));
   }
 }
 
