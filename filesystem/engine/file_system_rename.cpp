@@ -46,7 +46,7 @@ bool MayHitUnseenFolder(File& parent, const std::string& name) {
   const auto look_up = [protocol, id = JoinPath(parent.BuildServerId(), name)] {
     _FS_FILE_V2 folder;
     folder.attr = kAttrFolder;
-    return RefreshItem(*protocol, id, &folder, nullptr);
+    return LookUpItem(*protocol, id, folder, &folder);
   };
   return !IsNotFound(RunInterruptibly(look_up).value_or(AERROR::CANCEL));
 }

@@ -18,14 +18,13 @@
 namespace {
 
 using namespace std::chrono_literals;
-using Clock = std::chrono::steady_clock;
 
 constexpr int kUsualAttempts = 3;  // For the log: a busy server is given more.
 constexpr int kMostCopyLooks = 5;
 constexpr auto kFirstCopyPause = 1000ms;  // Between those. Doubles.
 
-long long MsSince(Clock::time_point start) {
-  return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+long long MsSince(platform::TimePoint start) {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(platform::Now() - start).count();
 }
 
 // Deletes the item with all attempts. Before each, `check` is told how many there were, and how the
@@ -48,7 +47,7 @@ DeleteOutcome RunDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_F
     ++attempts;
     if (outcome.result != AERROR::SUCCESS) return outcome.result;
     ++calls;
-    const auto start = Clock::now();
+    const auto start = platform::Now();
     _FS_FILE_V2 record = item;
     record.attr |= kAttrNoLongPause;
     outcome.result = CallProtocol(*server, &outcome.message,
@@ -58,6 +57,7 @@ DeleteOutcome RunDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_F
            item.name.c_str(), outcome.result, MsSince(start), attempts,
            std::max(attempts, kUsualAttempts));
     ServerReturn::Instance().NoteOutcome(*server, outcome.result);
+    ServerReturn::Instance().IsNewlySlow(*server, start);
     return outcome.result;
   };
   const auto look = [server, item] {
@@ -105,7 +105,8 @@ AERROR ResultForRetry(Whose whose, std::string* why = nullptr) {
 
 AERROR CheckVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
   _FS_FILE_V2 now = item;
-  const AERROR result = RefreshItem(protocol, item.id, &now, nullptr);
+  const AERROR result =
+      LookBeforeChange(protocol, [&] { return RefreshItem(protocol, item.id, &now, nullptr); });
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;
   return ResultForRetry(ServerPlaces::Instance().CheckDelete(protocol, item, now));
@@ -189,22 +190,27 @@ AERROR ListFolder(IProtocol_V2& protocol, const std::string& id, FileList* list)
 AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& like,
                   _FS_FILE_V2* found, std::string* message) {
   const unsigned kind = (like.attr & kAttrFolder) ? kAttrFolder : kAttrFile;
-  *found = {};
-  found->attr = kind;
-  return RefreshItem(protocol, id, found, message);
+  return LookBeforeChange(protocol, [&] {
+    *found = {};
+    found->attr = kind;
+    return RefreshItem(protocol, id, found, message);
+  });
 }
 
 AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
                    std::string* message) {
+  known->attr |= kAttrNoLongPause;
+  const AERROR result = CallProtocol(
+      protocol, message, [&](char** msg) { return protocol.GetFileInfo(id.c_str(), known, msg); });
+  known->attr &= ~kAttrNoLongPause;
+  ServerReturn::Instance().NoteLook(protocol, result);
+  return result;
+}
+
+AERROR LookBeforeChange(const IProtocol_V2& protocol, const std::function<AERROR()>& look) {
   for (bool is_first = true;; is_first = false) {
     const platform::TimePoint asked = platform::Now();
-    known->attr |= kAttrNoLongPause;
-    const AERROR result = CallProtocol(protocol, message, [&](char** msg) {
-      return protocol.GetFileInfo(id.c_str(), known, msg);
-    });
-    known->attr &= ~kAttrNoLongPause;
-    ServerReturn::Instance().NoteLook(protocol, result);
-    // What it tells is as old as the question, and somebody may have saved the file since.
+    const AERROR result = look();
     const bool has_answered = result == AERROR::SUCCESS || IsNotFound(result);
     const bool is_old = has_answered && ServerReturn::Instance().IsNewlySlow(protocol, asked);
     if (!is_old || !is_first) return result;
@@ -345,7 +351,7 @@ MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const Ser
       log_unconfirmed("retrying");
     }
     ++attempts;
-    const auto start = Clock::now();
+    const auto start = platform::Now();
     outcome = {.item = move.item};
     if (may_be_done || move.in_doubt)
       outcome.result = CheckFurtherMove(protocol, move, target_path, &outcome.message);

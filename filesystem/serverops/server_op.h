@@ -76,7 +76,8 @@ DeleteOutcome RunLeftoverDelete(const std::shared_ptr<IProtocol_V2>& server,
 MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const ServerMove& move,
                           const char* tag, const Patience& patience = {});
 
-// GetFileInfo for an item of the kind of `like`, which some services need to know.
+// GetFileInfo for an item of the kind of `like`, which some services need to know; as
+// LookBeforeChange.
 AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& like,
                   _FS_FILE_V2* found, std::string* message = nullptr);
 
@@ -90,3 +91,7 @@ AERROR CheckNameFree(IProtocol_V2& protocol, const std::string& folder_id, const
 // item exists, and leave the rest alone: a blank record would then pass for an empty file.
 AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
                    std::string* message);
+
+// What a change relies on. An answer is as old as its question, and somebody may have saved the
+// file since: so `look` is repeated once when it has taken long.
+AERROR LookBeforeChange(const IProtocol_V2& protocol, const std::function<AERROR()>& look);

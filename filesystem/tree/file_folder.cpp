@@ -225,7 +225,9 @@ AERROR File::ConfirmEmpty() {
     listing().AwaitUploads(std::chrono::milliseconds(UploadDrainBudgetMs()));
     PathOpChain::Instance().WaitUnder(GetMountPoint(), BuildServerId(), UploadDrainBudgetMs());
   }
-  const AERROR listed = FetchList(true);
+  const auto list = [this] { return FetchList(true); };
+  const std::shared_ptr<IProtocol_V2> connector = GetProtocol();
+  const AERROR listed = connector ? LookBeforeChange(*connector, list) : list();
   if (listed != AERROR::SUCCESS && !IsItemElsewhere()) return listed;
   std::lock_guard lock(GetChildLock());
   const bool empty = children().IsEmpty() && !listing().HasNamelessItems();

@@ -47,7 +47,8 @@ AERROR FileUpload::CheckServerVersion(const std::string& id,
   if (!protocol || id.empty()) return AERROR::SUCCESS;
 
   found->item = ReadData(AsLastReported);  // Some services tell no more than "it is there".
-  const AERROR result = RefreshItem(*protocol, id, &found->item, message);
+  const AERROR result = LookBeforeChange(
+      *protocol, [&] { return RefreshItem(*protocol, id, &found->item, message); });
   if (IsNotFound(result)) found->item.ctx.clear();
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;

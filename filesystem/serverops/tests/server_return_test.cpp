@@ -263,7 +263,7 @@ TEST_F(Persistence, TakesNoCallThatOthersCameBeforeForAnOutage) {
 }
 
 // An answer is as old as the question, and somebody may have saved the file since.
-TEST(RefreshItem, AsksAgainOnceWhenAnAnswerComesLateUnlessAllDo) {
+TEST(LookBeforeChange, AsksAgainOnceWhenAnAnswerComesLateUnlessAllDo) {
   for (const bool are_others_quick : {false, true}) {
     test::MemoryServer server(test::kPathIds);
     server.Put("f", "data");
@@ -276,7 +276,7 @@ TEST(RefreshItem, AsksAgainOnceWhenAnAnswerComesLateUnlessAllDo) {
     for (const int questions : {2, are_others_quick ? 4 : 3}) {
       _FS_FILE_V2 item;
       item.attr = kAttrFile;
-      EXPECT_EQ(RefreshItem(server, server.IdOf("f"), &item, nullptr), AERROR::SUCCESS);
+      EXPECT_EQ(LookUpItem(server, server.IdOf("f"), item, &item), AERROR::SUCCESS);
       EXPECT_EQ(server.Count(test::Op::kInfo), questions);
     }
   }

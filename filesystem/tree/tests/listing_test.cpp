@@ -112,6 +112,21 @@ TEST_P(Listing, RmdirAsksTheServerFirst) {
   EXPECT_EQ(ReadFile(drive / "docs/just-arrived"), "text");
 }
 
+TEST_P(Listing, RmdirAsksAgainWhenTheAnswerHasComeLate) {
+  server->MakeFolder("docs");
+  Mount();
+  ASSERT_THAT(Names(drive / "docs"), IsEmpty());
+  server->SetReporting(false);
+  const auto answer = server->HoldAnswer(Op::kList, "docs", 1);
+  auto removed = std::async([&] { return ErrnoOf(rmdir((drive / "docs").c_str())); });
+  ASSERT_TRUE(answer->WaitForArrival());
+  server->Put("docs/just-arrived", "text");
+  platform::AdvanceClockForTest(3s);
+  answer->Open();
+  EXPECT_EQ(removed.get(), ENOTEMPTY);
+  EXPECT_EQ(server->ContentOf("docs/just-arrived"), "text");
+}
+
 // The server may take long to refuse, and would delete all that is in it.
 TEST_P(Listing, ARefusedRmdirIsRepeatedOnlyWhileTheFolderIsEmpty) {
   server->MakeFolder("docs");
