@@ -789,6 +789,29 @@ TEST_F(Ftp, ADownloadTellsHowLongTheFileIsByThen) {
   EXPECT_EQ(data, "longe");
 }
 
+TEST_F(Ftp, ANameIsAskedForAgainWhenTheAnswerHasComeLate) {
+  std::atomic<int> asked = 0, renamed = 0;
+  const fake::SocketServer server([&](int socket) {
+    fake::WriteAll(socket, "220 ready\r\n");
+    for (std::string line; fake::ReadLine(socket, line);) {
+      if (line.starts_with("RNTO")) ++renamed;
+      const bool is_free = line.starts_with("SIZE") && ++asked == 1;
+      if (is_free) std::this_thread::sleep_for(3s);  // In which somebody saves the file.
+      fake::WriteAll(socket, line == "PWD"              ? "257 \"/\"\r\n"
+                             : is_free                  ? "550 No such file\r\n"
+                             : line.starts_with("SIZE") ? "213 5\r\n"
+                                                        : "230 done\r\n");
+    }
+  });
+  Serve();
+  ASSERT_EQ(Connect(Address("ftp://127.0.0.1:" + std::to_string(server.port()))), AERROR::SUCCESS);
+  Item file;
+  file.id = "/folder/f";
+  file.attr = kAttrFile;
+  EXPECT_EQ(drive_->Move(&file, root_, root_, "g"), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(renamed, 0);
+}
+
 // It says the same of a free name and of a taken one. The listing tells them apart.
 TEST_F(Ftp, ARenamedFileSparesWhatHasItsNameWhereTheServerTellsNoSizes) {
   std::atomic<int> renamed = 0;
