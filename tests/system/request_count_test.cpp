@@ -74,8 +74,9 @@ TEST_F(RequestCount, NothingIsAskedTwice) {
   // So is a file's, free or taken.
   ExpectCost("mv copy/1 copy/one", {{"MOVE", 1}, {"PROPFIND", 2}});
   ExpectCost("mv copy/2 copy/3", {{"MOVE", 1}, {"PROPFIND", 2}});
-  // The first upload over a file finds out whether the server compares versions.
-  ExpectCost("echo first > copy/4", {{"PUT", 2}, {"PROPFIND", 2}});
+  // The first upload over a file finds out whether the server compares versions. That takes time,
+  // so the drive looks again whose the file is.
+  ExpectCost("echo first > copy/4", {{"PUT", 2}, {"PROPFIND", 4}});
   // A file that was never read is fetched for its first change, and seen to be still the same.
   ExpectCost("echo more >> moved/1/file", {{"GET", 1}, {"PUT", 1}, {"PROPFIND", 2}});
   // No listing tells which version an upload may replace.
