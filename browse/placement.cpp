@@ -239,7 +239,7 @@ AERROR Placement::SendOver(_FS_FILE_V2* placed, std::string* message) {
   AERROR result = Send(order_.name, rules, placed, message);
   // The server is busy, or defends itself against many requests.
   const Deadline patience(RetryPause(kLongestBusy));
-  for (std::chrono::seconds pause(1); result == AERROR::RETRY && !patience.HasPassed();
+  for (std::chrono::seconds pause(1); MayCallAgain(result) && !patience.HasPassed();
        pause = std::min(2 * pause, kLongestPause)) {
     if (!WaitBeforeRetry(pause, [this] { return !handle_->IsOpened(); })) break;
     // Somebody may have taken the name meanwhile.

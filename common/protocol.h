@@ -66,7 +66,8 @@ struct IProtocol_V2 : IRefObject {
   // On success `rec` describes it. What has the name stays (ALREADY_EXISTS) where the server can
   // see to that. With kFeaturePathIds a move replaces it, unless `rec` has kAttrMustBeNew. RETRY,
   // also of Delete and Upload: the server was too busy, or its answer was lost. It may have been
-  // carried out, or somebody may save the file meanwhile, so who repeats it looks first.
+  // carried out, or somebody may save the file meanwhile, so who repeats it looks first. PENDING:
+  // nothing was changed, as that look had become too old; after another it can be repeated at once.
   virtual AERROR Rename(const char* id, const char* folder, _FS_FILE_V2* rec, char** msg) = 0;
   virtual AERROR Move(const char* id, const char* folder, _FS_FILE_V2* rec, char** msg) = 0;
   virtual AERROR MoveDir(const char* id, const char* folder, _FS_FILE_V2* rec, char** msg) = 0;

@@ -101,8 +101,8 @@ class FreshLook {
   explicit FreshLook(bool on, const _FS_FILE_V2* record = nullptr)
       : outer_(std::exchange(since_, on ? platform::Now() : since_)) {
     if (!record) return;
-    const bool is_same = std::exchange(file_, record->id) == record->id;
-    had_gone_back_ = std::exchange(went_back_, false) && is_same;
+    if (std::exchange(file_, record->id) != record->id) had_gone_back_ = false;
+    went_back_ = false;
   }
   FreshLook(const FreshLook&) = delete;
   FreshLook& operator=(const FreshLook&) = delete;
@@ -119,7 +119,9 @@ class FreshLook {
   }
   // What the host is told of a call that has ended with `result`.
   static AERROR ForHost(AERROR result) {
-    return result == AERROR::RETRY && went_back_ ? AERROR::PENDING : result;
+    if (result == AERROR::PENDING) return result;  // A rename may be made as a move.
+    had_gone_back_ = result == AERROR::RETRY && went_back_;
+    return had_gone_back_ ? AERROR::PENDING : result;
   }
   // What comes after that must not end halfway.
   static void EndWithChange() { since_.reset(); }

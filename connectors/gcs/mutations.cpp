@@ -62,11 +62,15 @@ AERROR GoogleCloudStorage::Move(const char* id, const char* folder, _FS_FILE_V2*
   if (!source.IsObject() || !target.IsObject()) return AERROR::ACCESS_DENIED;
   _FS_FILE_V2 moved = *record;
   moved.id = target.Id();
+  AERROR copied = AERROR::SUCCESS;
   ObjectStore store = Store();
   store.copy = [&](const StoredObject&, const std::string&) {
-    return CopyObject(source, target, &moved, /*is_file=*/true);
+    return copied = CopyObject(source, target, &moved, /*is_file=*/true);
   };
-  const AERROR result = MoveObject(store, {source.Id()}, target.Id());
+  AERROR result = MoveObject(store, {source.Id()}, target.Id());
+  // An earlier attempt had made the copy, and its answer was lost.
+  if (result == AERROR::SUCCESS && copied != AERROR::SUCCESS)
+    result = GetFileInfo(target.Id().c_str(), &moved, msg);
   if (result == AERROR::SUCCESS) *record = std::move(moved);
   return result;
 }

@@ -353,7 +353,7 @@ MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const Ser
     ++attempts;
     const auto start = platform::Now();
     outcome = {.item = move.item};
-    if (may_be_done || move.in_doubt)
+    if (attempts > 1 || may_be_done || move.in_doubt)
       outcome.result = CheckFurtherMove(protocol, move, target_path, &outcome.message);
     if (outcome.result == AERROR::SUCCESS) {
       outcome.item.attr |= kAttrNoLongPause;

@@ -332,11 +332,16 @@ TEST_P(ColleaguesSave, IsSparedByAProgramThatWasShownAnotherVersionOrNone) {
 // kernel finds what came between.
 TEST_P(ColleaguesSave, IsSparedByAProgramThatHasMadeItsNameFree) {
   const auto rename_over = [&](const std::string& name) { return Rename("new", name); };
-  const auto write = [&](const std::string& name) {
-    return ErrnoOf(open((drive / name).c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644));
+  const auto write = [&](int access) {
+    return [&, access](const std::string& name) {
+      return ErrnoOf(open((drive / name).c_str(), access | O_CREAT | O_TRUNC, 0644));
+    };
   };
   const std::pair<std::string, std::function<int(const std::string&)>> cases[] = {
-      {"deleted", rename_over}, {"moved", rename_over}, {"deleted", write}, {"moved", write}};
+      {"deleted", rename_over},
+      {"moved", rename_over},
+      {"deleted", write(O_WRONLY)},
+      {"moved", write(O_RDWR)}};
   for (const auto& [name, save] : cases) {
     SCOPED_TRACE(name);
     for (const std::string& each : {name, std::string("new")}) server->Put(each, each);

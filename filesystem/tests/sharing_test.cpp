@@ -410,17 +410,18 @@ TEST_P(NewDotFile, IsSavedInAnOutageAndSparesAnUnlistedOne) {
 // As a repository's ".git", which no listing of nginx tells of.
 TEST_P(NewDotFile, StaysWhenAListingLeavesItOut) {
   server->ServeDotNamesLikeNginx();
+  server->Put(".lock", "theirs");
   Mount();
-  Sh("mkdir .git; echo mine > .git/HEAD; echo mine > .env; echo mine > .gone");
+  Sh("mkdir .git; echo mine > .git/HEAD; echo mine > .env; if (set -C; : > .lock); then exit 1; "
+     "fi");
   ASSERT_TRUE(drive.Settle());
-  server->Remove(".gone");
+  server->Remove(".lock");
   for (int look = 0; look < 2; ++look) {
     platform::AdvanceClockForTest(1h);
     Sh("ls");
     std::this_thread::sleep_for(1100ms);  // As long as the kernel keeps what it was told.
   }
   EXPECT_EQ(Sh("cat .git/HEAD .env"), "mine\nmine\n");
-  Sh("rm .gone");
   EXPECT_EQ(Sh("ls -A"), ".env\n.git\n");
 }
 

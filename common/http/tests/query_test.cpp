@@ -212,7 +212,7 @@ TEST_F(Queries, AChangeThatWaitsLongForItsConnectionIsLeftToTheCallerOnce) {
     _FS_FILE_V2 file;
     file.id = id;
     const FreshLook call(false, &file);
-    return QueryWithBackoff(pool_, "Delete", [&](CURLImpl& curl) {
+    return FreshLook::ForHost(QueryWithBackoff(pool_, "Delete", [&](CURLImpl& curl) {
       const curl_sockopt_callback connect = [](void* late, curl_socket_t, curlsocktype) -> int {
         if (late) platform::AdvanceClockForTest(3s);
         return CURL_SOCKOPT_OK;
@@ -222,14 +222,14 @@ TEST_F(Queries, AChangeThatWaitsLongForItsConnectionIsLeftToTheCallerOnce) {
       curl.LeaveRepeatingToCaller();
       curl.SetRequest("DELETE");
       return get_(curl);
-    });
+    }));
   };
   proxy_.Script({"*page"});
-  EXPECT_EQ(change("one"), AERROR::RETRY);
-  EXPECT_EQ(change("two"), AERROR::RETRY);
+  EXPECT_EQ(change("one"), AERROR::PENDING);
+  EXPECT_EQ(change("two"), AERROR::PENDING);
   EXPECT_EQ(proxy_.Requests().size(), 0u);
   EXPECT_EQ(change("two"), AERROR::SUCCESS);
-  EXPECT_EQ(change("two"), AERROR::RETRY);
+  EXPECT_EQ(change("two"), AERROR::PENDING);
   EXPECT_EQ(change("two", /*is_late=*/false), AERROR::SUCCESS);
 }
 

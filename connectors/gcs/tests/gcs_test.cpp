@@ -1,3 +1,6 @@
+#include <chrono>
+#include <thread>
+
 #include "common/folder_content.h"
 #include "common/text_result.h"
 #include "connectors/gcs/tests/fake_storage.h"
@@ -127,9 +130,11 @@ TEST_F(GcsTest, MovesThatLeadNowhereKeepEverything) {
 TEST_F(GcsTest, AMoveKnowsItsOwnCopyWhenTheAnswerWasLost) {
   PutObjects({"f"});
   Item file = drive().Child(bucket_, "f");
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // The copy gets its own time.
   service().Script({.path = "/rewriteTo/"}, Fault::LostAnswer());
   EXPECT_NE(drive().Move(&file, bucket_, bucket_, "g"), AERROR::SUCCESS);
   EXPECT_EQ(drive().Move(&file, bucket_, bucket_, "g"), AERROR::SUCCESS);
+  EXPECT_EQ(file.mtime, drive().Child(bucket_, "g").mtime) << "or it would pass for another's";
   EXPECT_THAT(Objects(), ElementsAre("g"));
 }
 

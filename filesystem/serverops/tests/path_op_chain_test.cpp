@@ -167,7 +167,7 @@ TEST_F(Chain, ARepeatedMoveSparesWhatSomebodyHasSavedMeanwhile) {
     if (others_save) server->Put("doc", "theirs");
     return std::exchange(refusal, AERROR::SUCCESS);
   });
-  for (const AERROR first : {AERROR::RETRY, AERROR::TIMEDOUT}) {
+  for (const AERROR first : {AERROR::RETRY, AERROR::PENDING, AERROR::TIMEDOUT}) {
     for (const bool saved : {false, true}) {
       const ServerMove move = PrepareSave();
       refusal = first;

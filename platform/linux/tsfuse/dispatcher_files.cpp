@@ -57,7 +57,7 @@ void Dispatcher::Open(Request& request, fuse_ino_t inode, fuse_file_info* info) 
     return request.Finish(-ESTALE);
   }
   if (!copy->attributes_valid) InvalidateAttributes(channel_, inode);
-  if ((info->flags & O_ACCMODE) != O_WRONLY)
+  if (only_reads)
     shown_names_.NoteOpened(fuse_req_ctx(request.handle())->pid, inodes_.FolderOf(inode), name);
 
   fuse_open_out reply = {.fh = file.handle};
