@@ -121,9 +121,10 @@ bool pool::ExpectRoom(SignInRefusal refusal, const std::string& words, bool had_
   const int others = in_use_ - 1 + CountSignedInIdle();
   const int taken = signed_in_ - (had_place ? 1 : 0) + CountSignedInIdle();
   if (others > taken) refused_beside_another_ = true;
+  if (!room_expected_by_ || now >= probe_again_) room_expected_by_ = hang_up_noticed_by_;
   // The server may have counted one that it refused as well, or one that we have just closed.
   const bool may_have_room =
-      refused_beside_another_ || (says_why && taken < admitted_ && now < hang_up_noticed_by_);
+      refused_beside_another_ || (says_why && taken < admitted_ && now < *room_expected_by_);
   if (!trust_.Survives(refusal, now, had_place, others == 0)) return false;
   refusal_words_ = words;
   if (others > 0) {
@@ -312,6 +313,7 @@ void pool::Deliver(Newcomer& newcomer, const Reply& result) {
   newcomer.result = result;
   if (result.ok()) {
     ++signed_in_;
+    room_expected_by_.reset();
     // Another may have been refused while this one signed in.
     admitted_ = std::max(admitted_, signed_in_ + CountSignedInIdle());
   } else {

@@ -124,6 +124,9 @@ class pool {
   std::string refusal_words_;
   // Until then the server may count a session that we closed.
   Clock::time_point hang_up_noticed_by_;
+  // What that was at the first refusal. Later ones don't prolong it: each read of a part of a file
+  // ends an FTP session.
+  std::optional<Clock::time_point> room_expected_by_;
   std::vector<std::future<void>> sign_ins_;  // The last member: they use the others to their end.
 };
 

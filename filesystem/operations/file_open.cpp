@@ -30,6 +30,8 @@ AERROR FileOperation::Open(char mode, const std::string& process,
   if (IsDiscardDeferred()) ReinitializeCache(false);
   if (!writing) {
     if (const AERROR failure = AwaitFirstByte()) return failure;
+    // As long as the kernel can still be told another size.
+    ConfirmWholeRead(GetCacheObject().get(), /*is_last_chance=*/false);
   }
   if (!IsFolder()) NoteOpened(writing ? "" : process, confirmed);
 

@@ -57,7 +57,7 @@ DeleteOutcome RunDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_F
            item.name.c_str(), outcome.result, MsSince(start), attempts,
            std::max(attempts, kUsualAttempts));
     ServerReturn::Instance().NoteOutcome(*server, outcome.result);
-    ServerReturn::Instance().IsNewlySlow(*server, start);
+    ServerReturn::Instance().NoteAnswerTime(*server, start);
     return outcome.result;
   };
   const auto look = [server, item] {
@@ -199,11 +199,14 @@ AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_
 
 AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
                    std::string* message) {
+  const platform::TimePoint asked = platform::Now();
   known->attr |= kAttrNoLongPause;
   const AERROR result = CallProtocol(
       protocol, message, [&](char** msg) { return protocol.GetFileInfo(id.c_str(), known, msg); });
   known->attr &= ~kAttrNoLongPause;
   ServerReturn::Instance().NoteLook(protocol, result);
+  if (result == AERROR::SUCCESS || IsNotFound(result))
+    ServerReturn::Instance().NoteAnswerTime(protocol, asked);
   return result;
 }
 
@@ -212,7 +215,7 @@ AERROR LookBeforeChange(const IProtocol_V2& protocol, const std::function<AERROR
     const platform::TimePoint asked = platform::Now();
     const AERROR result = look();
     const bool has_answered = result == AERROR::SUCCESS || IsNotFound(result);
-    const bool is_old = has_answered && ServerReturn::Instance().IsNewlySlow(protocol, asked);
+    const bool is_old = has_answered && ServerReturn::Instance().NoteAnswerTime(protocol, asked);
     if (!is_old || !is_first) return result;
   }
 }

@@ -258,7 +258,7 @@ void ServerReturn::NoteLook(const IProtocol_V2& server, AERROR result) {
   contact.outage_end = platform::TimePoint::max();  // Also while only the sign-in is refused.
 }
 
-bool ServerReturn::IsNewlySlow(const IProtocol_V2& server, platform::TimePoint asked) {
+bool ServerReturn::NoteAnswerTime(const IProtocol_V2& server, platform::TimePoint asked) {
   const platform::TimePoint now = platform::Now();
   std::lock_guard lock(mutex_);
   platform::TimePoint& slow_since = contacts_[&server].slow_since;

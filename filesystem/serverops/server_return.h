@@ -95,9 +95,9 @@ class ServerReturn {
   void NoteOutcome(const IProtocol_V2& server, AERROR result);
   // The same for a look, which any server that is there answers. Each one is noted (RefreshItem).
   void NoteLook(const IProtocol_V2& server, AERROR result);
-  // Whether the answer to a look has come late, and none had when it was asked for: a server may
-  // always be that slow.
-  bool IsNewlySlow(const IProtocol_V2& server, platform::TimePoint asked);
+  // Of each look, at its answer. True when that has come late, and none had when it was asked for:
+  // a server may always be that slow.
+  bool NoteAnswerTime(const IProtocol_V2& server, platform::TimePoint asked);
   // Whether a look has got no answer since then.
   bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time);
   // Whether somebody else may have worked there since then while the server was out of reach from

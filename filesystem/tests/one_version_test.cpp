@@ -375,7 +375,8 @@ TEST_P(Unreported, NorIsASmallFileMixedThatComesInSeveralRequests) {
   EXPECT_TRUE(ReadFile(drive / "a") == second_.substr(0, kSize));
 }
 
-// A server reads what has the name when its turn has come.
+// A server reads what has the name when its turn has come. An error would come too late for `cp`,
+// which has emptied its target by then.
 TEST_P(Unreported, ASmallFileIsNotCutToItsFormerLength) {
   const std::map<std::string, std::chrono::seconds> waits = {{"quick", 0s}, {"frozen", 2s}};
   server->LetTimePass(-1min);
@@ -390,7 +391,7 @@ TEST_P(Unreported, ASmallFileIsNotCutToItsFormerLength) {
     server->Put(name, "longer than that");
     platform::AdvanceClockForTest(wait);
     turn->Open();
-    EXPECT_NE(content.get(), "longe") << name;
+    EXPECT_EQ(content.get(), "longer than that") << name;
   }
 }
 

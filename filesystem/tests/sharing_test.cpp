@@ -425,6 +425,19 @@ TEST_P(NewDotFile, StaysWhenAListingLeavesItOut) {
   EXPECT_EQ(Sh("ls -A"), ".env\n.git\n");
 }
 
+// It was there before the drive, which hears of it as somebody makes it anew.
+TEST_P(NewDotFile, IsReachedInAFolderThatNoListingShows) {
+  server->ServeDotNamesLikeNginx();
+  server->Put(".git/HEAD", "old");
+  Mount();
+  Sh("mkdir -p .git; echo mine > .git/config");
+  ASSERT_TRUE(drive.Settle());
+  platform::AdvanceClockForTest(1h);
+  Sh("ls");
+  std::this_thread::sleep_for(1100ms);  // As long as the kernel keeps what it was told.
+  EXPECT_EQ(Sh("cat .git/config"), "mine\n");
+}
+
 using UntoldSave = UploadTest;
 INSTANTIATE_FOR_KINDS(UntoldSave, kRealIds, kStoredPaths, kPathIds);
 

@@ -249,9 +249,10 @@ void FindFiles::MatchLocked(const std::string& key, const std::shared_ptr<File>&
   const auto found = records_.find(key);
   if (found == records_.end()) {
     const bool is_whole = complete || !folder_->server().lists_in_background;
-    // What the server may leave out stays if it was made here; others may have deleted theirs.
-    const bool may_be_there = folder_->MayBeUnlisted(child->SnapshotFilename()) &&
-                              child->LastOwnChange() != platform::TimePoint::min();
+    // What the server may leave out stays if it was made here, or may hold what was. Others may
+    // have deleted their files.
+    const bool is_ours = child->IsFolder() || child->LastOwnChange() != platform::TimePoint::min();
+    const bool may_be_there = is_ours && folder_->MayBeUnlisted(child->SnapshotFilename());
     if (is_whole && !may_be_there) RemoveLocked(key, child, changes);
     return;
   }

@@ -8,10 +8,12 @@
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
+#include <future>
 #include <semaphore>
 #include <thread>
 #include <utility>
 
+#include "common/scope_exit.h"
 #include "common/text.h"
 #include "connectors/tests/fake/socket_server.h"
 #include "tests/servers/fault_proxy.h"
@@ -631,6 +633,49 @@ TEST(SftpPool, ASessionThatIsSignedInIsTakenBeforeOneThatWasBrokenOff) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, Pool, testing::Values(Settings::Type::kFtp, Settings::Type::kSftp));
+
+// Each read of a part of a file ends its session, which a server may count a moment longer. But
+// here somebody else has taken the other one.
+TEST(FtpPool, WhoReadsPartsKeepsNobodyWaitingForRoomThatIsNotThere) {
+  std::atomic<int> limit = 2, sessions = 0, leaving = 0;
+  const fake::SocketServer download([](int socket) {
+    while (fake::WriteAll(socket, "x")) std::this_thread::sleep_for(50ms);
+  });
+  const fake::SocketServer server([&](int socket) {
+    const ScopeExit leave([&] { --sessions; });
+    const bool is_admitted = ++sessions <= limit;
+    fake::WriteAll(socket, is_admitted ? "220 ready\r\n" : "421 too many\r\n");
+    for (std::string line; is_admitted && fake::ReadLine(socket, line);) {
+      if (line == "SITE LEAVE") {
+        ++leaving;
+        EXPECT_TRUE(test::Eventually([&] { return leaving == 2; }));
+        return;
+      }
+      fake::WriteAll(socket, line == "PWD"              ? "257 \"/\"\r\n"
+                             : line.starts_with("SIZE") ? "213 1000\r\n"
+                             : line.starts_with("RETR") ? "150 here it comes\r\n"
+                             : line == "EPSV"
+                                 ? "229 (|||" + std::to_string(download.port()) + "|)\r\n"
+                                 : "230 done\r\n");
+    }
+  });
+  pool pool({.url = "ftp://127.0.0.1:" + std::to_string(server.port())});
+  const auto leave = [&] { pool.Run({.commands = {"SITE LEAVE"}}); };
+  {
+    const std::jthread other(leave);
+    leave();
+  }
+  limit = 1;
+  std::atomic<int> parts = 0;
+  std::jthread reader([&](const std::stop_token& stop) {
+    const auto receive = [received = 0](std::string_view) mutable { return ++received % 40 != 0; };
+    for (; !stop.stop_requested(); ++parts) pool.Run({.path = "/f", .receive = receive});
+  });
+  EXPECT_TRUE(test::Eventually([&] { return parts > 0; }));
+  auto other = std::async([&] { return pool.Run({.commands = {"NOOP"}}).ok(); });
+  EXPECT_EQ(other.wait_for(10s), std::future_status::ready);
+  reader.request_stop();
+}
 
 }  // namespace
 }  // namespace _FTP

@@ -270,7 +270,7 @@ TEST(LookBeforeChange, AsksAgainOnceWhenAnAnswerComesLateUnlessAllDo) {
     ServerReturn::Instance().Forget(server);
     server.OnCall(test::Op::kInfo, [&](const test::Call&) {
       if (server.Count(test::Op::kInfo) < 9) platform::AdvanceClockForTest(3s);
-      if (are_others_quick) ServerReturn::Instance().IsNewlySlow(server, platform::Now());
+      if (are_others_quick) ServerReturn::Instance().NoteAnswerTime(server, platform::Now());
       return AERROR::SUCCESS;
     });
     for (const int questions : {2, are_others_quick ? 4 : 3}) {
@@ -280,6 +280,25 @@ TEST(LookBeforeChange, AsksAgainOnceWhenAnAnswerComesLateUnlessAllDo) {
       EXPECT_EQ(server.Count(test::Op::kInfo), questions);
     }
   }
+}
+
+TEST(LookBeforeChange, AsksAgainWhereReadersHaveHadQuickAnswersSince) {
+  test::MemoryServer server(test::kPathIds);
+  server.Put("f", "data");
+  ServerReturn::Instance().Forget(server);
+  bool is_slow = true;
+  server.OnCall(test::Op::kInfo, [&](const test::Call&) {
+    if (is_slow) platform::AdvanceClockForTest(3s);
+    return AERROR::SUCCESS;
+  });
+  _FS_FILE_V2 item;
+  item.attr = kAttrFile;
+  EXPECT_EQ(LookUpItem(server, server.IdOf("f"), item, &item), AERROR::SUCCESS);
+  is_slow = false;
+  EXPECT_EQ(RefreshItem(server, server.IdOf("f"), &item, nullptr), AERROR::SUCCESS);
+  is_slow = true;
+  EXPECT_EQ(LookUpItem(server, server.IdOf("f"), item, &item), AERROR::SUCCESS);
+  EXPECT_EQ(server.Count(test::Op::kInfo), 5);
 }
 
 }  // namespace
