@@ -42,10 +42,10 @@ bool leavesItsPlace(const QQuickItem& label) {
   return false;
 }
 
-// Where one or two lines are all that a text gets.
+// Where one or two lines are all that a text gets, and a path, which a date may follow.
 bool mayBeCut(const QQuickItem* label) {
-  static const QRegularExpression keys(
-      R"(^(login\.statusText|drives\.row\..*\.error|uploads\.(row|spool)\..*)$)");
+  if (label->property("text").toString().startsWith('/')) return true;
+  static const QRegularExpression keys(R"(^(login\.statusText|drives\.row\..*\.error)$)");
   while (label && label->objectName().isEmpty()) label = label->parentItem();
   return label && keys.match(label->objectName()).hasMatch();
 }

@@ -109,11 +109,12 @@ TsCard {
                 UploadText {
                     width: texts.width - (drive.visible ? drive.width + 8 : 0)
                     line: card.entry.subtitle
-                    lines: card.entry.selectable ? 2 : 1  // The reason of a failure.
                 }
             }
 
-            UploadText { width: parent.width; line: card.entry.remark; lines: 2 }
+            // Sentences are never cut, unless a server goes on and on.
+            UploadText { width: parent.width; line: card.entry.reason; lines: 12 }
+            UploadText { width: parent.width; line: card.entry.remark; lines: 0 }
 
             Optional {
                 width: parent.width

@@ -94,7 +94,7 @@ UploadEntryView uploadView(const AppLocalizations& texts, const UploadRowItem& r
     if (row.fromBrowser) view.last = {"cancel", texts.commonCancel(), !item.busy, true};
     return view;
   }
-  view.subtitle = lineOf(uploadFailureText(texts, item));
+  view.reason = lineOf(uploadFailureText(texts, item));
   view.remark = remark(texts, item, row.key);
   if (row.fromBrowser) {
     view.first = {"retry", texts.uploadsRetry(), true};
@@ -128,7 +128,7 @@ UploadEntryView spoolView(const AppLocalizations& texts, const UploadRowItem& ro
                        .iconTone = tone::kMuted,
                        .title = {.text = entry.displayName(), .tooltip = entry.remotePath},
                        .subtitle = {joined(details, " · "), tone::kMuted},
-                       .remark = spoolReason(texts, entry),
+                       .reason = spoolReason(texts, entry),
                        .progress = -1};
   if (running == SpoolAction::extract) {
     view.status = {.text = texts.uploadsSaving(), .key = row.key + ".busy"};

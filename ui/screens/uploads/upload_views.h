@@ -43,7 +43,8 @@ struct UploadEntryView {
   TS_FIELD(ui::UploadLine, title)
   TS_FIELD(QString, savedTooltip)  // With one, it has the badge.
   TS_FIELD(QString, driveLabel)
-  TS_FIELD(ui::UploadLine, subtitle)
+  TS_FIELD(ui::UploadLine, subtitle)  // Figures or a path.
+  TS_FIELD(ui::UploadLine, reason)    // Why it has failed.
   TS_FIELD(ui::UploadLine, remark)
   TS_FIELD(double, progress)  // Below 0 without a bar.
   TS_FIELD(ui::UploadLine, status)

@@ -225,6 +225,17 @@ TEST_F(UploadsPage, TheLongestNameLeavesRoomForTheButtonsInTheSmallestWindow) {
   picture(ui, "long-name-cancel");
 }
 
+TEST_F(UploadsPage, WhyAnUploadHasFailedShowsWholeInTheSmallestWindow) {
+  Driver& ui = show();
+  for (const char* code :
+       {"UPLOAD_CANCELED", "FILE_WRITE_FAILED", "CERT_NEED_CONFIRM", "CACHE_READ_FAILED"}) {
+    service_.fail("plan.odt", std::string("AERROR::") + code);
+    tick();
+    ui.wait("uploads.row.Work/plan.odt");
+    expectFitsInEveryLanguage(ui, l10n_, QString("uploads-reason-") + code);
+  }
+}
+
 TEST_F(UploadsPage, OfTenThousandRowsOnlyThoseInSightAreMade) {
   Driver& ui = show();
   for (int file = 0; file < 10'000; ++file) service_.fail(std::to_string(file));
