@@ -55,7 +55,7 @@ AERROR AzureBlob::Connect(IProtocolAuth* /*auth*/, const char* sign_in_json) {
   replace_all(base_url_, "{account}", URLEncode(account, /*encode_slash=*/true));
 
   FileList containers;
-  const AERROR result = GetContainerList(containers);
+  const AERROR result = GetContainerList(containers, NoConnectionToSignIn());
   if (result != AERROR::SUCCESS) {
     TS_LOG(ERROR, kLogProtocol, "%s Failed to GetContainerList", __func__);
   }

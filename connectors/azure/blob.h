@@ -118,7 +118,8 @@ class AzureBlob : public HttpConnector {
   AERROR Ask(const char* name, const Request& request, _CURLRTN* answer = nullptr);
   // Hands every entry of every page to `visit`; no further page is asked for once `*enough`.
   AERROR Enumerate(const char* name, Request request,
-                   const std::function<void(const Entry&)>& visit, const bool* enough = nullptr);
+                   const std::function<void(const Entry&)>& visit, const bool* enough = nullptr,
+                   const TransportErrors& errors = {});
   // Hands the entry `name` of the folder at `path` to the sink, if a drive can show it.
   void Show(const std::string& path, const std::string& name, const Entry& entry, IFileList& sink);
   ObjectStore Objects();
@@ -132,7 +133,7 @@ class AzureBlob : public HttpConnector {
   std::string UrlOf(const std::string& path) const;
   bool FollowClock(const _CURLRTN& answer);
   AERROR CheckSignIn();
-  AERROR GetContainerList(IFileList& sink);
+  AERROR GetContainerList(IFileList& sink, const TransportErrors& errors = {});
   AERROR GetFilesAtOnce(const std::string& prefix, std::vector<StoredObject>& blobs);
   AERROR FindAnyBelow(const std::string& path);
   AERROR FindStub(const std::string& path, _CURLRTN* answer = nullptr);

@@ -30,7 +30,8 @@ AERROR AzureBlob::GetFileList(const char* id, IFileList* sink, char** msg) {
 }
 
 AERROR AzureBlob::Enumerate(const char* name, Request request,
-                            const std::function<void(const Entry&)>& visit, const bool* enough) {
+                            const std::function<void(const Entry&)>& visit, const bool* enough,
+                            const TransportErrors& errors) {
   const auto ask = [&](CURLImpl& curl) {
     Prepare(curl, request);
     return curl.PerformGet();
@@ -46,12 +47,7 @@ AERROR AzureBlob::Enumerate(const char* name, Request request,
     return page->next_marker.empty() || (enough && *enough) ? AERROR::SUCCESS : AERROR::RETRY;
   };
   return Query<BusyBackoff>(name, ask, {{http::k2xx, read}},
-                            {{http::kBadRequest, AERROR::SERVER_NOT_FOUND}},
-                            {{CURLE_COULDNT_RESOLVE_HOST, AERROR::SERVER_NOT_FOUND},
-                             {CURLE_COULDNT_CONNECT, AERROR::SERVER_NOT_FOUND},
-                             {CURLE_REMOTE_ACCESS_DENIED, AERROR::SERVER_NOT_FOUND},
-                             {CURLE_GOT_NOTHING, AERROR::SERVER_NOT_FOUND},
-                             {CURLE_SSL_CONNECT_ERROR, AERROR::RETRY}});
+                            {{http::kBadRequest, AERROR::SERVER_NOT_FOUND}}, errors);
 }
 
 void AzureBlob::Show(const std::string& path, const std::string& name, const Entry& entry,
@@ -70,13 +66,14 @@ void AzureBlob::Show(const std::string& path, const std::string& name, const Ent
 }
 
 // An account without a container is a failure: a drive could store nothing there.
-AERROR AzureBlob::GetContainerList(IFileList& sink) {
+AERROR AzureBlob::GetContainerList(IFileList& sink, const TransportErrors& errors) {
   bool found = false;
-  const AERROR result =
-      Enumerate("GetContainerList", {"GET", "", {{"comp", "list"}}}, [&](const Entry& container) {
-        found = true;
-        Show("", container.name, container, sink);
-      });
+  const auto show = [&](const Entry& container) {
+    found = true;
+    Show("", container.name, container, sink);
+  };
+  const AERROR result = Enumerate("GetContainerList", {"GET", "", {{"comp", "list"}}}, show,
+                                  /*enough=*/nullptr, errors);
   return result == AERROR::SUCCESS && !found ? AERROR::FAILED : result;
 }
 

@@ -24,6 +24,14 @@ _CURLRTN HttpConnector::Send(CURLImpl& curl, _UPLOADCTX& body) const {
   return curl.PerformPost(body);
 }
 
+TransportErrors HttpConnector::NoConnectionToSignIn() {
+  return {{CURLE_SSL_CONNECT_ERROR, AERROR::RETRY},
+          {CURLE_COULDNT_RESOLVE_HOST, AERROR::SERVER_NOT_FOUND},
+          {CURLE_COULDNT_CONNECT, AERROR::SERVER_NOT_FOUND},
+          {CURLE_REMOTE_ACCESS_DENIED, AERROR::SERVER_NOT_FOUND},
+          {CURLE_GOT_NOTHING, AERROR::SERVER_NOT_FOUND}};
+}
+
 AERROR HttpConnector::Run(ExponentialBackoff& policy, const char* name,
                           const RequestBuilder& builder, const StatusHandlers& class_handlers,
                           StatusHandlers exact_handlers, TransportErrors transport_errors,

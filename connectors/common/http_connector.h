@@ -57,6 +57,10 @@ class HttpConnector : public Connector {
   // emplace, which leaves a request's own handler in place.
   virtual void AddCommonHandlers(StatusHandlers& /*exact_handlers*/) {}
 
+  // For the requests of Connect, which says more plainly that there is no connection: the user may
+  // have mistyped the address. To a mounted drive that is an outage, as it is without these.
+  static TransportErrors NoConnectionToSignIn();
+
   bool unmounting() const { return unmounting_; }
 
   bool LineMoves() const override { return pool_.line().HasJustMoved(); }

@@ -18,7 +18,7 @@ Grant Session::grant() const {
 }
 
 AERROR Session::Renew() {
-  return RenewIf([](const Grant&) { return true; });
+  return RenewIf([](const Grant&) { return true; }, /*mounted=*/false);
 }
 
 AERROR Session::RenewIfDue() {
@@ -29,7 +29,7 @@ AERROR Session::Replace(const std::string& rejected) {
   return RenewIf([&](const Grant& grant) { return grant.token == rejected; });
 }
 
-AERROR Session::RenewIf(const std::function<bool(const Grant&)>& needed) {
+AERROR Session::RenewIf(const std::function<bool(const Grant&)>& needed, bool mounted) {
   std::unique_lock lock(mutex_);
   if (!needed(grant_)) return AERROR::SUCCESS;
   if (const std::shared_future<AERROR> other = under_way_; other.valid()) {
@@ -42,7 +42,7 @@ AERROR Session::RenewIf(const std::function<bool(const Grant&)>& needed) {
   Grant grant = grant_;
   lock.unlock();
 
-  const AERROR result = sign_in_(credentials, grant);
+  const AERROR result = sign_in_(credentials, mounted, grant);
 
   lock.lock();
   if (result == AERROR::SUCCESS) grant_ = std::move(grant);

@@ -28,8 +28,9 @@ struct Grant {
 // share one sign-in and its result.
 class Session {
  public:
-  // Updates `grant`, which holds the last one. What it wrote before a failure is dropped.
-  using SignIn = std::function<AERROR(const Credentials& credentials, Grant& grant)>;
+  // Updates `grant`, which holds the last one. What it wrote before a failure is dropped. It is
+  // `mounted` when nobody has typed the credentials a moment ago.
+  using SignIn = std::function<AERROR(const Credentials& credentials, bool mounted, Grant& grant)>;
 
   explicit Session(SignIn sign_in) : sign_in_(std::move(sign_in)) {}
 
@@ -37,13 +38,13 @@ class Session {
   void set_credentials(Credentials credentials);
   Grant grant() const;
 
-  AERROR Renew();
+  AERROR Renew();  // For Connect; the others are a mounted drive's.
   AERROR RenewIfDue();
   // Does nothing when the `rejected` token has been replaced already.
   AERROR Replace(const std::string& rejected);
 
  private:
-  AERROR RenewIf(const std::function<bool(const Grant&)>& needed);
+  AERROR RenewIf(const std::function<bool(const Grant&)>& needed, bool mounted = true);
 
   const SignIn sign_in_;
   mutable std::mutex mutex_;

@@ -71,7 +71,7 @@ AERROR Swift::Connect(IProtocolAuth* /*auth*/, const char* sign_in_json) {
   return usage_.Load() == AERROR::SUCCESS ? AERROR::SUCCESS : AERROR::ACCESS_VIOLATION;
 }
 
-AERROR Swift::GetAuthToken(const Credentials& credentials, Grant& grant) {
+AERROR Swift::GetAuthToken(const Credentials& credentials, bool mounted, Grant& grant) {
   const auto ask = [&](CURLImpl& curl) {
     curl.SetURL(credentials.auth_url);
     curl.AddHeader("X-Auth-User", credentials.user);
@@ -82,11 +82,7 @@ AERROR Swift::GetAuthToken(const Credentials& credentials, Grant& grant) {
                {{http::k2xx,
                  [&](_CURLRTN& answer) { return ReadGrant(credentials.auth_url, answer, grant); }}},
                {{http::kUnauthorized, [this](_CURLRTN&) { return RefuseSignIn(); }}},
-               {{CURLE_SSL_CONNECT_ERROR, AERROR::RETRY},
-                {CURLE_GOT_NOTHING, AERROR::SERVER_NOT_FOUND},
-                {CURLE_COULDNT_CONNECT, AERROR::SERVER_NOT_FOUND},
-                {CURLE_COULDNT_RESOLVE_HOST, AERROR::SERVER_NOT_FOUND},
-                {CURLE_REMOTE_ACCESS_DENIED, AERROR::SERVER_NOT_FOUND}});
+               mounted ? TransportErrors() : NoConnectionToSignIn());
 }
 
 AERROR Swift::GetQuota(unsigned long long* total, unsigned long long* used) {

@@ -105,7 +105,7 @@ class Swift : public HttpConnector {
   AERROR Ask(const char* name, const Request& request, _CURLRTN* answer = nullptr);
 
   // sign_in.cpp
-  AERROR GetAuthToken(const Credentials& credentials, Grant& grant);
+  AERROR GetAuthToken(const Credentials& credentials, bool mounted, Grant& grant);
   AERROR FetchUsage(Account& account, bool first);
 
   // listing.cpp

@@ -37,6 +37,57 @@ Transfer InTheMiddle(std::function<AERROR(_FS_HANDLE&)> action) {
   return transfer;
 }
 
+// What a mounted drive takes for one, and waits. Any other result is a word on the item: "missing"
+// or "empty" would make the drive forget files.
+MATCHER(IsOutage, "") {
+  *result_listener << GetAERRORA(arg);
+  return arg == AERROR::TIMEDOUT || arg == AERROR::FAILED || arg == AERROR::FILE_READ_FAILED ||
+         arg == AERROR::FILE_WRITE_FAILED || arg == AERROR::RETRY_UPLOAD;
+}
+
+struct DriveCall {
+  const char* name;
+  std::function<AERROR(Connection::Item file)> run;
+};
+
+// All that a drive asks for, each about a file in `folder`.
+std::vector<DriveCall> CallsIn(Connection& c, const Connection::Item& folder, bool moves_files) {
+  using Item = Connection::Item;
+  std::vector<DriveCall> calls = {
+      {"list",
+       [&](const Item&) {
+         std::vector<Item> items;
+         return c.List(folder, &items);
+       }},
+      {"look up", [&](Item file) { return c.Info(&file); }},
+      {"read",
+       [&](const Item& file) {
+         std::string data;
+         return c.Read(file, 0, 1, &data);
+       }},
+      {"save", [&](Item file) { return c.Upload(folder, &file, "new"); }},
+      {"save anew",
+       [&](const Item& file) {
+         Item made;
+         made.name = "beside " + file.name;
+         return c.Upload(folder, &made, "new", {}, UPLOAD_FLAG::kNewName);
+       }},
+      {"make a folder",
+       [&](const Item& file) {
+         Item made;
+         made.name = "folder beside " + file.name;
+         return c.CreateFolder(folder, &made);
+       }},
+      {"delete", [&](const Item& file) { return c.Delete(folder, file); }},
+  };
+  if (moves_files) {
+    calls.push_back({"rename", [&](Item file) {
+                       return c.Move(&file, folder, folder, file.name + " renamed");
+                     }});
+  }
+  return calls;
+}
+
 AERROR Cancel(_FS_HANDLE& handle) {
   handle.SetClose();
   return AERROR::SUCCESS;
@@ -444,19 +495,24 @@ TEST_P(Conformance, AServerThatGoesIsAFailureUntilItIsBack) {
   // By this the drive knows that the connector hasn't repeated it.
   EXPECT_EQ(c.Read(file, 0, kLarge, &data, InTheMiddle(stop)), AERROR::TIMEDOUT);
   EXPECT_TRUE(content.starts_with(data));
-  // "Missing" or "empty" would make the drive forget files.
-  std::vector<Item> items;
-  Item looked_up = file;
-  for (const AERROR result :
-       {c.List(folder_, &items), c.Info(&looked_up), c.Delete(folder_, file)}) {
-    EXPECT_TRUE(result != AERROR::SUCCESS && !IsNotFound(result)) << GetAERRORA(result);
-  }
+  for (const auto& [name, call] : CallsIn(c, folder_, row().moves_files))
+    EXPECT_THAT(call(file), IsOutage()) << name;
   storage_->Start();
 
   other.name = "g";
   EXPECT_NE(c.Upload(folder_, &other, content, InTheMiddle(stop)), AERROR::SUCCESS);
   storage_->Start();
   EXPECT_TRUE(c.Content(file) == content);
+}
+
+// Nobody may be there to renew it, as after a laptop's sleep.
+TEST_P(Conformance, ASignInThatNobodyCanRenewNowIsAnOutage) {
+  Connection& c = *connection_;
+  for (const auto& [name, call] : CallsIn(c, folder_, row().moves_files)) {
+    const Item file = c.Put(folder_, name, "data");
+    if (!storage_->RefuseNext(401)) GTEST_SKIP() << "it can't be made to refuse one";
+    EXPECT_THAT(call(file), testing::AnyOf(AERROR::SUCCESS, IsOutage())) << name;
+  }
 }
 
 TEST_P(Conformance, AServerThatHangsIsWaitedForUntilTheReadIsCancelled) {

@@ -112,18 +112,15 @@ AERROR WebDAV::SignIn() {
     }
     return AERROR::ACCESS_DENIED;
   };
+  TransportErrors errors = NoConnectionToSignIn();
+  errors.emplace(CURLE_PEER_FAILED_VERIFICATION, AERROR::CERT_INVALID);
   return HttpConnector::Query<WebDAVExponentialBackoff>(
       "Connect", ask, {},
       {{http::kUnauthorized, refused},
        {http::kNotFound, AERROR::PATH_NOT_FOUND},
        {http::kMethodNotAllowed, AERROR::PATH_NOT_FOUND},
        {http::kAnyStatus, learn_schemes}},
-      {{CURLE_SSL_CONNECT_ERROR, AERROR::RETRY},
-       {CURLE_COULDNT_RESOLVE_HOST, AERROR::SERVER_NOT_FOUND},
-       {CURLE_COULDNT_CONNECT, AERROR::SERVER_NOT_FOUND},
-       {CURLE_REMOTE_ACCESS_DENIED, AERROR::SERVER_NOT_FOUND},
-       {CURLE_GOT_NOTHING, AERROR::SERVER_NOT_FOUND},
-       {CURLE_PEER_FAILED_VERIFICATION, AERROR::CERT_INVALID}});
+      std::move(errors));
 }
 
 void WebDAV::AddCommonHandlers(StatusHandlers& exact_handlers) {

@@ -229,6 +229,11 @@ TEST_F(AzureFilesTest, AListingThatFailsSaysHow) {
   }
 }
 
+TEST_F(AzureFilesTest, AddingADriveTellsThatThereIsNoSuchServer) {
+  service().Stop();
+  EXPECT_EQ(drive().Connect(), AERROR::SERVER_NOT_FOUND);
+}
+
 TEST(MountedAzureFiles, ADeleteTakesTheItemWhoseNameEndsInDotsAndNoOther) {
   FilesStorage storage;
   fake::Tree& tree = storage.service().tree();

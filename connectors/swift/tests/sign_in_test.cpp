@@ -145,6 +145,14 @@ TEST_F(SwiftOddServer, ATokenOfUnknownLifeServesOneOperation) {
   EXPECT_EQ(sign_ins_, 2);
 }
 
+// Else what is saved meanwhile would never go out.
+TEST_F(SwiftOddServer, ARenewalThatMeetsNoServerIsAnOutage) {
+  ASSERT_EQ(Connect(Empty), AERROR::SUCCESS);
+  platform::AdvanceClockForTest(2h);
+  server_.reset();
+  EXPECT_EQ(LookUp(), AERROR::FAILED);
+}
+
 TEST_F(SwiftOddServer, TheUsedSpaceOutlivesItsTokenAndAnAnswerWithoutAFigure) {
   const auto figures = [asked = 0](const fake::Request&) mutable {
     return ++asked == 2 ? fake::Response{204}
