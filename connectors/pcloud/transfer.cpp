@@ -56,12 +56,14 @@ AERROR PCloud::FindDownload(const std::string& id, const std::function<bool()>& 
   return Ask("Read", ask, OnJson(read));
 }
 
-// A link serves only the network address that asked for it, and fails now and then even there.
+// A link serves only the network address that asked for it, and fails now and then even there. It
+// also leads to one storage server, and the next link leads past it if that is down.
 AERROR PCloud::Read(const char* id, long long offset, long long length,
                     std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
   const AERROR result = PathService::Read(id, offset, length, handle, sink, msg);
-  if (result != AERROR::FILE_READ_FAILED) return result;
+  if (result != AERROR::FILE_READ_FAILED && result != AERROR::TIMEDOUT) return result;
   links_.Drop(id);
+  if (result == AERROR::TIMEDOUT) return result;  // The host repeats it.
   return PathService::Read(id, offset, length, std::move(handle), sink, msg);
 }
 

@@ -110,6 +110,14 @@ TEST_F(PCloudTest, ALinkThatFailsIsReplaced) {
   drive().Content(file);
   service().Script({.path = "secret-link"}, Fault::Status(410));
   EXPECT_EQ(drive().Content(file), "data");
+
+  // Its storage server is down: the host asks again, and that must not go there once more.
+  service().Script({.path = "secret-link"}, Fault::Drop());
+  service().ForgetRequests();
+  std::string data;
+  EXPECT_EQ(drive().Read(file, 0, 4, &data), AERROR::TIMEDOUT);
+  EXPECT_EQ(drive().Content(file), "data");
+  EXPECT_EQ(service().Count("GET", "/getfilelink"), 1u);
 }
 
 TEST_F(PCloudTest, NoLinkOutlivesItsContent) {
