@@ -18,6 +18,7 @@ CurlList MakeCurlList(const std::vector<std::string>& texts) {
 
 Exchange::Exchange(CURLImpl& handle, const Settings& settings, const Request& request)
     : curl_(handle.GetCURL()),
+      connect_timeout_(std::chrono::seconds(settings.connect_timeout)),
       request_(request),
       // libcurl ends an FTP session after every range, even one that reaches the end of the file.
       // So FTP is asked for all the rest, and the receiver breaks off when it has enough.
@@ -32,6 +33,7 @@ Exchange::Exchange(CURLImpl& handle, const Settings& settings, const Request& re
                 .only_asks = request.OnlyAsks(),
                 .speed_limit = request.speed_limit} {
   progress_.Begin();
+  Set(CURLOPT_CONNECTTIMEOUT_MS, long{connect_timeout_.count()});
   SetTarget(settings.url);
   SetContent();
   Set(CURLOPT_HEADERFUNCTION, &Exchange::Hear);
@@ -80,8 +82,23 @@ void Exchange::SetContent() {
   Set(CURLOPT_RESUME_FROM_LARGE, curl_off_t{ranged_ ? 0 : request_.offset});
 }
 
+// libcurl counts its limit from the beginning of the request, and up to the end of the sign-in. An
+// FTP transfer's own connection has the same.
+void Exchange::GiveTime(bool is_signed_in) {
+  constexpr std::chrono::milliseconds kLongestSignIn = std::chrono::minutes(2);
+  const auto time = TransferProgress::Clock::now() - progress_.begun;
+  auto limit = duration_cast<std::chrono::milliseconds>(time) + connect_timeout_;
+  if (!is_signed_in) limit = std::min(limit, std::max(kLongestSignIn, connect_timeout_));
+  Set(CURLOPT_CONNECTTIMEOUT_MS, long{limit.count()});
+  // Also a frozen server accepts connections.
+  const bool is_answer = !is_signed_in && KnownNumber(CURLINFO_CONNECT_TIME_T).value_or(0) > 0;
+  if (!is_answer) return;
+  progress_.line->NoteHeard();
+  progress_.last_moved = TransferProgress::Clock::now();
+}
+
 Reply Exchange::Finish(CURLcode code) const {
-  if (code == CURLE_OPERATION_TIMEDOUT) progress_.line->NoteSilence(progress_.begun);
+  if (code == CURLE_OPERATION_TIMEDOUT) progress_.line->NoteSilence(progress_.last_moved);
   if (progress_.stalled) code = CURLE_OPERATION_TIMEDOUT;
   if (is_broken_) code = CURLE_RECV_ERROR;
   Reply reply{.code = code,

@@ -17,6 +17,11 @@ class Exchange {
   Exchange& operator=(const Exchange&) = delete;
   ~Exchange();
 
+  // To be called when the other end has done what libcurl waits for. While a session signs in that
+  // gives it as long again as it has for the connection, up to two minutes in all: a distant server
+  // needs some ten answers, and each may take seconds on a full line.
+  void GiveTime(bool is_signed_in);
+
   // What came of it, given libcurl's result.
   Reply Finish(CURLcode code) const;
 
@@ -47,6 +52,7 @@ class Exchange {
                    curl_off_t sent);
 
   CURL* const curl_;
+  const std::chrono::milliseconds connect_timeout_;
   const Request& request_;
   const bool ranged_;
   const CurlList commands_;

@@ -20,7 +20,7 @@ TransferLoop::~TransferLoop() {
   curl_multi_cleanup(multi_);
 }
 
-CURLcode TransferLoop::Perform() {
+CURLcode TransferLoop::Perform(const std::function<void()>& hear) {
   // The longest wait is also how soon a cancelled transfer ends while the server is silent.
   constexpr int kFirstWaitMs = 1, kLongestWaitMs = 256;
   // The handle stays added between requests, since only then libcurl tells its socket.
@@ -31,6 +31,7 @@ CURLcode TransferLoop::Perform() {
     if (curl_multi_perform(multi_, &count) != CURLM_OK) break;
     if (const CURLMsg* done = curl_multi_info_read(multi_, &count)) return done->data.result;
     if (curl_multi_poll(multi_, nullptr, 0, wait_ms, &count) != CURLM_OK) break;
+    if (count > 0) hear();
     wait_ms = count > 0 ? kFirstWaitMs : std::min(4 * wait_ms, kLongestWaitMs);
   }
   curl_multi_remove_handle(multi_, curl_);

@@ -2,6 +2,8 @@
 
 #include <curl/curl.h>
 
+#include <functional>
+
 namespace _FTP {
 
 // Runs the requests of one handle, as curl_easy_perform would, but without its pauses: when an FTP
@@ -16,7 +18,9 @@ class TransferLoop {
   // Closes the connection without waiting for the server's last answer.
   ~TransferLoop();
 
-  CURLcode Perform();
+  // `hear` is called when the other end has done something that libcurl waits for: it has
+  // accepted the connection, sent something, or taken more.
+  CURLcode Perform(const std::function<void()>& hear);
 
   bool IsConnected() const { return Socket() != CURL_SOCKET_BAD; }
 

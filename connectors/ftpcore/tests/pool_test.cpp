@@ -40,13 +40,17 @@ struct Source : ICacheIO {
 
 class Pool : public testing::TestWithParam<Settings::Type> {
  protected:
+  Settings For(const test::Server& server, int max_sessions = kDefaultSessions) const {
+    return {.type = GetParam(),
+            .url = server.Url(sftp_ ? "sftp" : "ftp"),
+            .user = test::kServerUser,
+            .password = test::kServerPassword,
+            .max_sessions = max_sessions};
+  }
+
   const bool sftp_ = GetParam() == Settings::Type::kSftp;
   test::Server server_{sftp_ ? test::ServerKind::kOpenSsh : test::ServerKind::kProFtpd};
-  pool pool_{{.type = GetParam(),
-              .url = server_.Url(sftp_ ? "sftp" : "ftp"),
-              .user = test::kServerUser,
-              .password = test::kServerPassword,
-              .max_sessions = 1}};
+  pool pool_{For(server_, 1)};
   const Request listing_{.receive = [](std::string_view) { return true; }};
   const Request new_folder_{.commands = {sftp_ ? "mkdir /new" : "MKD new"}};
 
@@ -69,10 +73,7 @@ class Pool : public testing::TestWithParam<Settings::Type> {
       ASSERT_EQ(unshare(CLONE_NEWNET), 0);
       ASSERT_EQ(std::system("ip link set lo up"), 0);
       const test::Server server(sftp_ ? test::ServerKind::kOpenSsh : test::ServerKind::kProFtpd);
-      pool pool({.type = GetParam(),
-                 .url = server.Url(sftp_ ? "sftp" : "ftp"),
-                 .user = test::kServerUser,
-                 .password = test::kServerPassword});
+      pool pool(For(server));
       test(server, pool);
     }).join();
   }
@@ -91,6 +92,21 @@ TEST_P(Pool, ASilentServerTimesEveryKindOfRequestOut) {
   }
 }
 
+// The limit is that of a single answer, with which a distant server takes its time.
+TEST_P(Pool, ASignInMayTakeLongAsLongAsTheServerGoesOnAnswering) {
+  test::FaultProxy proxy(server_.port());
+  Settings settings = For(proxy);
+  settings.connect_timeout = 1;
+  const auto sign_in = [&](const std::vector<std::string>& faults) {
+    proxy.Script(faults);
+    return pool(settings).TestConnect();
+  };
+  EXPECT_EQ(sign_in({"*late 0.5"}), AERROR::SUCCESS);
+  const auto began = std::chrono::steady_clock::now();
+  EXPECT_EQ(sign_in({"ok", "ok", "hang"}), AERROR::FAILED);
+  EXPECT_LT(std::chrono::steady_clock::now() - began, 5s);
+}
+
 TEST_P(Pool, AChangeIsInDoubtWhenTheServerEndsBeforeItsAnswer) {
   ASSERT_TRUE(pool_.Run(listing_).ok());
   server_.Freeze();
@@ -104,10 +120,7 @@ TEST_P(Pool, AChangeIsInDoubtWhenTheServerEndsBeforeItsAnswer) {
 TEST_P(Pool, AQuestionIsAskedAgainWhenItsSessionEndsBeforeTheAnswer) {
   test::WriteFile(server_.folder() / "file", "data");
   test::FaultProxy proxy(server_.port());
-  pool pool({.type = GetParam(),
-             .url = proxy.Url(sftp_ ? "sftp" : "ftp"),
-             .user = test::kServerUser,
-             .password = test::kServerPassword});
+  pool pool(For(proxy));
   for (const Request& question : {listing_, Request{.path = "/file", .want_time = true}}) {
     ASSERT_TRUE(pool.Run(listing_).ok());
     proxy.Script({"cut 0"});
@@ -229,11 +242,7 @@ TEST_P(Pool, ADeleteThatHasBeenLookedAtGoesBeforeAllThatWait) {
 
 TEST_P(Pool, UploadsLeaveASessionToAllElse) {
   const auto upload_two = [&](const test::Server& server, int max_sessions) {
-    pool pool({.type = GetParam(),
-               .url = server.Url(sftp_ ? "sftp" : "ftp"),
-               .user = test::kServerUser,
-               .password = test::kServerPassword,
-               .max_sessions = max_sessions});
+    pool pool(For(server, max_sessions));
     std::atomic<int> running = 0;
     Source source([&] {
       EXPECT_EQ(++running, 1);
@@ -256,11 +265,7 @@ TEST_P(Pool, UploadsLeaveASessionToAllElse) {
 
 TEST_P(Pool, NothingIsReplacedAfterAWaitForOtherUploads) {
   test::WriteFile(server_.folder() / "read", "data");
-  pool pool({.type = GetParam(),
-             .url = server_.Url(sftp_ ? "sftp" : "ftp"),
-             .user = test::kServerUser,
-             .password = test::kServerPassword,
-             .max_sessions = 2});
+  pool pool(For(server_, 2));
   std::binary_semaphore has_begun{0};
   Source slow([&] {
     has_begun.release();
