@@ -272,7 +272,11 @@ Reply connection::exec(const Request& request) {
   const bool is_ftp_upload = settings_.type == Settings::Type::kFtp && request.upload;
   handle_.sockets().KeepLastWords(is_ftp_upload);
   Exchange exchange(handle_, settings_, request);
-  Reply reply = exchange.Finish(loop_.Perform([&] { exchange.GiveTime(request_begun_); }));
+  const auto hear = [&] {
+    exchange.GiveTime(request_begun_);
+    if (stores) loop_.AwaitRoom();
+  };
+  Reply reply = exchange.Finish(loop_.Perform(hear));
   if (is_ftp_upload && !reply.ok()) TakeLastWords(handle_.sockets().last_words(), reply);
   handle_.sockets().KeepLastWords(false);  // Or the session's end would wait for them, too.
   if (handle_.sockets().MetStranger()) reply.code = CURLE_FTP_PORT_FAILED;

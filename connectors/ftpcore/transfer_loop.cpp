@@ -8,6 +8,12 @@
 #include <new>
 
 namespace _FTP {
+namespace {
+
+// This is also how soon a cancelled transfer ends while the server is silent.
+constexpr int kLongestWaitMs = 256;
+
+}  // namespace
 
 TransferLoop::TransferLoop(CURL* curl) : curl_(curl), multi_(curl_multi_init()) {
   if (!multi_) throw std::bad_alloc();
@@ -21,8 +27,7 @@ TransferLoop::~TransferLoop() {
 }
 
 CURLcode TransferLoop::Perform(const std::function<void()>& hear) {
-  // The longest wait is also how soon a cancelled transfer ends while the server is silent.
-  constexpr int kFirstWaitMs = 1, kLongestWaitMs = 256;
+  constexpr int kFirstWaitMs = 1;
   // The handle stays added between requests, since only then libcurl tells its socket.
   curl_multi_remove_handle(multi_, curl_);
   if (curl_multi_add_handle(multi_, curl_) != CURLM_OK) return CURLE_OUT_OF_MEMORY;
@@ -36,6 +41,15 @@ CURLcode TransferLoop::Perform(const std::function<void()>& hear) {
   }
   curl_multi_remove_handle(multi_, curl_);
   return CURLE_OUT_OF_MEMORY;
+}
+
+void TransferLoop::AwaitRoom() const {
+  fd_set to_read{}, to_write{}, unused{};
+  int socket = -1;
+  curl_multi_fdset(multi_, &to_read, &to_write, &unused, &socket);
+  if (socket < 0) return;
+  pollfd watched = {.fd = socket, .events = POLLOUT};
+  poll(&watched, 1, kLongestWaitMs);
 }
 
 bool TransferLoop::HasNews() const {

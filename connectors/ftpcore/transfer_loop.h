@@ -22,6 +22,10 @@ class TransferLoop {
   // accepted the connection, sent something, or taken more.
   CURLcode Perform(const std::function<void()>& hear);
 
+  // Until the system takes more of what is sent over SSH, for a quarter of a second at the most. An
+  // upload's answers are left unread until then, so waiting for these alone would be none.
+  void AwaitRoom() const;
+
   bool IsConnected() const { return Socket() != CURL_SOCKET_BAD; }
 
   // Whether the server has sent something, or hung up, since the last request.

@@ -27,6 +27,7 @@ class FaultProxy : public Server {
   //   "late 1.5"       answers that many seconds late
   //   "held"           answers after the next call of Script()
   //   "rate N"         answers at N KiB/s
+  //   "take N"         takes the request at N KiB/s
   //   "*away"          resets all new connections, like a gateway that has lost its server; those
   //                    that are open stay
   //   "ok"             does nothing

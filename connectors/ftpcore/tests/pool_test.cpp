@@ -25,18 +25,25 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Of a file with one byte.
+// Of a file of any size.
 struct Source : ICacheIO {
   explicit Source(std::function<void()> meet) : meet(std::move(meet)) {}
   AERROR Read(_READDATA* request) override {
     meet();
-    request->buffer[0] = 'x';
-    request->done = 1;
+    std::fill_n(request->buffer, request->length, 'x');
+    request->done = request->length;
     return AERROR::SUCCESS;
   }
   AERROR Write(_WRITEDATA*) override { return AERROR::NOT_SUPPORTED; }
   std::function<void()> meet;
 };
+
+// Of the calling thread.
+std::chrono::nanoseconds ProcessorTime() {
+  timespec used;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
+  return std::chrono::seconds(used.tv_sec) + std::chrono::nanoseconds(used.tv_nsec);
+}
 
 class Pool : public testing::TestWithParam<Settings::Type> {
  protected:
@@ -360,14 +367,27 @@ TEST_P(Pool, WaitingForAnAnswerCostsNoProcessorTime) {
     std::this_thread::sleep_for(1s);
     server_.Thaw();
   });
-  const auto processor_time = [] {
-    timespec used;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
-    return std::chrono::seconds(used.tv_sec) + std::chrono::nanoseconds(used.tv_nsec);
-  };
-  const auto before = processor_time();
+  const auto before = ProcessorTime();
   EXPECT_TRUE(pool_.Run(new_folder_).ok());
-  EXPECT_LT(processor_time() - before, 100ms);
+  EXPECT_LT(ProcessorTime() - before, 100ms);
+}
+
+// As on a real line, which holds little: the rest stays with this machine's system.
+TEST_P(Pool, NorDoesWaitingForTheLine) {
+  InOwnNetwork([this](const test::Server& server, pool&) {
+    ASSERT_EQ(std::system("cd /proc/sys/net/ipv4 && echo 4096 65536 65536 > tcp_rmem &&"
+                          "echo 4096 1500000 1500000 > tcp_wmem"),
+              0);
+    test::FaultProxy proxy(server.port());
+    pool pool(For(proxy));
+    ASSERT_TRUE(pool.Run(listing_).ok());
+    proxy.Script({"*take 500"});
+    Source source([] {});
+    _UPLOADCTX body(nullptr, &source, 0, 1900000);
+    const auto before = ProcessorTime();
+    EXPECT_TRUE(pool.Run({.path = "/file", .upload = &body}).ok());
+    EXPECT_LT(ProcessorTime() - before, 200ms);
+  });
 }
 
 TEST_P(Pool, FailedSignInsGiveTheirPlacesBack) {

@@ -93,6 +93,8 @@ class Connection:
                 self.begin_request(data)
             if self.kind == "status":
                 continue  # closing while a body still comes could lose the answer
+            if self.kind == "take":
+                await asyncio.sleep(len(data) / 1024 / self.amount)
             await self.send(self.server, data, cut=self.kind == "cut-request")
         self.server.close()
 
