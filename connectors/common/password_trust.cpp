@@ -21,6 +21,7 @@ void PasswordTrust::NoteSuccess() {
 
 bool PasswordTrust::Survives(SignInRefusal refusal, Time now, bool had_place, bool is_last) {
   if (refusal == SignInRefusal::kNoRoom) return true;
+  is_trying_ = false;
   if (state_ != State::kTaken) return false;
   // Else only one session more than the server allows was wanted.
   if (!IsInDoubt() && (had_place || is_last)) NoteVainTry(now);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <utility>
 
 // What a server has told by refusing a sign-in.
 enum class SignInRefusal { kNone, kNoRoom, kWrongPassword, kUnclear };
@@ -22,14 +23,20 @@ class PasswordTrust {
   Time next_try() const { return next_try_; }
 
   void NoteBegin(Time now) {
-    if (IsInDoubt()) NoteVainTry(now);  // The next waits for what comes of this one.
+    if (!IsInDoubt()) return;
+    NoteVainTry(now);  // The next waits for what comes of this one.
+    is_trying_ = true;
+  }
+  // What has begun has ended without an answer, which says nothing of the password.
+  void NoteUnanswered() {
+    if (std::exchange(is_trying_, false)) --vain_tries_, next_try_ = {};
   }
   void NoteSuccess();
   // False when the password is wrong. A session that `had_place` has signed in before; `is_last`:
   // nobody else is signed in.
   bool Survives(SignInRefusal refusal, Time now, bool had_place, bool is_last);
   // As when the last session has ended, whose place is free now.
-  void ForgetTries() { vain_tries_ = 0, next_try_ = {}; }
+  void ForgetTries() { vain_tries_ = 0, next_try_ = {}, is_trying_ = false; }
 
  private:
   enum class State { kUntried, kTaken, kLost };
@@ -39,4 +46,5 @@ class PasswordTrust {
   State state_ = State::kUntried;
   int vain_tries_ = 0;
   Time next_try_;
+  bool is_trying_ = false;  // while in doubt
 };

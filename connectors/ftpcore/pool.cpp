@@ -86,6 +86,10 @@ Reply pool::Run(const Request& request) {
       reply = too_late ? Reply{.code = Reply::kTooLate} : ExecWithPatience(*session, request);
     }
     if (signed_in && session->HasSignedInAnew()) NoteSignIn(*session);
+    if (reply.sign_in != AERROR::SUCCESS && session->refusal() == SignInRefusal::kNone) {
+      const std::lock_guard lock(mutex_);
+      trust_.NoteUnanswered();
+    }
     if (session->refusal() != SignInRefusal::kNone) {
       reply.code = Reply::kNoSession;
       if (ExpectRoom(session->refusal(), reply.words, signed_in)) {

@@ -36,6 +36,23 @@ TEST(PasswordTrust, IsLostAfterFewTriesAndOnlyWhenNobodyIsSignedIn) {
   }
 }
 
+TEST(PasswordTrust, ATryWithoutAnAnswerCountsAsNone) {
+  const auto now = std::chrono::steady_clock::now();
+  PasswordTrust trust;
+  trust.NoteSuccess();
+  EXPECT_TRUE(trust.Survives(SignInRefusal::kWrongPassword, now, true, true));
+  for (int i = 0; i < 10; ++i) {
+    trust.NoteBegin(now);
+    EXPECT_GT(trust.next_try(), now) << "the next waits for this one";
+    trust.NoteUnanswered();
+    EXPECT_LE(trust.next_try(), now);
+  }
+  trust.NoteBegin(now);
+  EXPECT_TRUE(trust.Survives(SignInRefusal::kWrongPassword, now, true, true));
+  trust.NoteUnanswered();
+  EXPECT_GT(trust.next_try(), now) << "as when another session was only lost";
+}
+
 TEST(PasswordTrust, APasswordThatHasNeverBeenTakenHasNone) {
   PasswordTrust trust;
   EXPECT_FALSE(trust.Survives(SignInRefusal::kUnclear, {}, false, false));

@@ -390,6 +390,26 @@ TEST_P(Pool, NorDoesWaitingForTheLine) {
   });
 }
 
+// Else a drive stands still for minutes once its server is back.
+TEST_P(Pool, ASignInWithoutAnAnswerSaysNothingOfThePassword) {
+  setenv("TS_RETRY_SECOND_MS", "50", /*replace=*/1);
+  const ScopeExit restore([] { unsetenv("TS_RETRY_SECOND_MS"); });
+  Settings settings = For(server_);
+  settings.connect_timeout = 1;
+  pool pool(settings);
+  ASSERT_TRUE(pool.Run(listing_).ok());
+  const std::string accounts = server_.state() / (sftp_ ? "shadow" : "passwd");
+  const std::string kept = test::ReadFile(accounts);
+  server_.Restart();
+  test::WriteFile(accounts, "");
+  EXPECT_EQ(pool.Run(listing_).sign_in, AERROR::AUTH_RETRY);
+  test::WriteFile(accounts, kept);
+  server_.Freeze();
+  EXPECT_TRUE(test::Eventually([&] { return pool.Run(listing_).sign_in != AERROR::AUTH_RETRY; }));
+  server_.Thaw();
+  EXPECT_TRUE(pool.Run(listing_).ok());
+}
+
 TEST_P(Pool, FailedSignInsGiveTheirPlacesBack) {
   server_.Stop();
   for (int i = 0; i < 5; ++i) EXPECT_EQ(pool_.Run(listing_).code, Reply::kNoSession);
