@@ -58,8 +58,8 @@ class Operations {
   virtual int Unlink(const std::string& path) = 0;
   virtual int RemoveDir(const std::string& path) = 0;
   virtual int Rename(const std::string& from, const std::string& to) = 0;
-  // Instead of a delete, or a rename onto `path`: what is there has turned up only since the
-  // program has looked. Answers what that is told.
+  // Instead of deleting, emptying or renaming onto what is at `path`: that has turned up only since
+  // the program has looked. Answers what that is told.
   virtual int RefuseUnseen(const std::string& path, bool is_rename) = 0;
 
   virtual int Create(const std::string& path, mode_t mode, int flags, OpenedFile* out) = 0;

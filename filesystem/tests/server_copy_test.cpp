@@ -353,8 +353,11 @@ TEST_P(ColleaguesSave, IsSparedByAProgramThatHasMadeItsNameFree) {
     platform::AdvanceClockForTest(1h);
     EXPECT_TRUE(Eventually([&] { return Sh("ls").find(name) != std::string::npos; }));
     std::this_thread::sleep_for(1100ms);  // As long as the kernel keeps what "ls" was told.
+    const auto notices = [&] { return drive.events().ResultsOf(Event::kError, name).size(); };
+    const size_t told = notices();
     EXPECT_EQ(save(name), EEXIST);
     EXPECT_EQ(server->ContentOf(name), "theirs");
+    EXPECT_EQ(notices(), told + 1);
     ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
     for (const auto& [path, content] : server->Content()) server->Remove(path);
   }

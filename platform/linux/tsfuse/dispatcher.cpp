@@ -184,7 +184,7 @@ void Dispatcher::SetAttr(Request& request, fuse_ino_t inode, struct stat* values
   if (!path.empty() &&
       shown_names_.MeansNewFile(fuse_req_ctx(request.handle())->pid, inodes_.FolderOf(inode),
                                 std::string_view(path).substr(path.rfind('/') + 1)))
-    return request.Finish(-EEXIST);
+    return request.Finish(operations_.RefuseUnseen(path, /*is_rename=*/true));
   const int result = Change(request, inode, nullptr, [&](const Target& file) {
     return ApplyAttributes(file, *values, which, info ? info->fh : 0);
   });
