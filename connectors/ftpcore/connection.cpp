@@ -71,8 +71,11 @@ void TakeLastWords(const std::string& unread, Reply& reply) {
 
 }  // namespace
 
-connection::connection(Settings settings, std::shared_ptr<ServerLine> line)
-    : settings_(std::move(settings)), handle_(settings_.connect_timeout), loop_(handle_.GetCURL()) {
+connection::connection(Settings settings, std::shared_ptr<ServerLine> line, ReadWindow& read_window)
+    : settings_(std::move(settings)),
+      read_window_(read_window),
+      handle_(settings_.connect_timeout),
+      loop_(handle_.GetCURL()) {
   handle_.AttachLine(std::move(line));
 }
 

@@ -18,7 +18,8 @@ namespace _FTP {
 // Used by one thread at a time.
 class connection {
  public:
-  connection(Settings settings, std::shared_ptr<ServerLine> line);
+  // `read_window` is that of all sessions with the server, and outlives this one.
+  connection(Settings settings, std::shared_ptr<ServerLine> line, ReadWindow& read_window);
   connection(const connection&) = delete;
   connection& operator=(const connection&) = delete;
 
@@ -101,7 +102,7 @@ class connection {
   bool close_failed_ = false;               // of an SFTP file, as far as libcurl makes remarks
   std::optional<std::string> key_failure_;  // why a key was not taken; listened for while it is set
   char error_[CURL_ERROR_SIZE] = {};
-  ReadWindow read_window_;
+  ReadWindow& read_window_;
   CURLLogger handle_;  // uses those above until it ends
   TransferLoop loop_;
 };

@@ -294,7 +294,7 @@ std::shared_ptr<pool::Newcomer> pool::SignInAnother(Sessions spent) {
   });
   if (in_use_ == signed_in_ + 1) refused_beside_another_ = false;
   const auto newcomer = std::make_shared<Newcomer>();
-  newcomer->session = std::make_unique<connection>(settings_, line_);
+  newcomer->session = std::make_unique<connection>(settings_, line_, read_window_);
   const auto sign_in = [this, newcomer, settings = settings_](Sessions closing) {
     closing.clear();  // Or the server would see one session too many.
     SignIn(*newcomer, settings);

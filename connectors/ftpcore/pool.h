@@ -95,6 +95,7 @@ class pool {
 
   const int max_sessions_;
   const std::shared_ptr<ServerLine> line_ = std::make_shared<ServerLine>();
+  ReadWindow read_window_;
   // Of every sign-in. Closes with the pool.
   const std::shared_ptr<_FS_HANDLE> sign_in_ = std::make_shared<_FS_HANDLE>();
   std::atomic<bool> utf8_supported_ = false;

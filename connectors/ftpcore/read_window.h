@@ -1,13 +1,15 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 
 namespace _FTP {
 
 // How many bytes of an SFTP download are asked for ahead. Too few leave the line idle; too many are
 // wasted, because libssh2 asks past the end of a range and all of that must arrive before the file
-// is closed. So the window follows what the line holds, as the session's last reads showed it.
+// is closed. So the window follows what the line holds, as the last reads showed it, whichever
+// session they used. Thread-safe.
 class ReadWindow {
  public:
   // libssh2 asks for this many of libcurl's buffers at a time.
@@ -15,7 +17,7 @@ class ReadWindow {
 
   // A range that fits into one request is asked for with just that one.
   long BufferFor(long long length) const {
-    const long long ahead = std::min(length, bytes_);
+    const long long ahead = std::min(length, bytes_.load());
     return std::max(kSmallestBuffer, (ahead + kBuffersAhead - 1) / kBuffersAhead);
   }
 
@@ -28,17 +30,17 @@ class ReadWindow {
     const double in_one_round_trip = static_cast<double>(size) * opening.count() / 2 / rest.count();
     const auto wanted =
         static_cast<long long>(std::clamp(kHeadroom * in_one_round_trip, kSmallest, kLargest));
-    // A short read can't show all that the line holds.
-    if (wanted > bytes_ || size >= bytes_) bytes_ = wanted;
+    // A read that took few round trips was too short to show all that the line holds.
+    if (wanted > bytes_ || wanted < size) bytes_ = wanted;
   }
 
  private:
   static constexpr long long kSmallestBuffer = 1024;  // that libcurl takes
-  static constexpr double kSmallest = 512 * 1024;
+  static constexpr double kSmallest = 64 * 1024;
   // Answers wait in memory while libssh2 decrypts, and that is its limit before the line is.
   static constexpr double kLargest = 4 * 1024 * 1024;
 
-  long long bytes_ = 2 * 1024 * 1024;
+  std::atomic<long long> bytes_ = 2 * 1024 * 1024;
 };
 
 }  // namespace _FTP
