@@ -47,7 +47,7 @@ struct ICacheObj {
   // a request with a `fetch` follows the server's file to that size.
   //   FILE_READ_FAILED  bytes are missing and there is no `fetch`, or the disk can't hold them
   //   INVALID_HANDLE    the request's handle (which may be null) is closed, or is closed meanwhile
-  //   TIMEDOUT          the wait budget ran out
+  //   TIMEDOUT          for the request's wait budget the source has brought nothing
   //   any other         the result of the fetch; the next read tries again
   virtual AERROR Read(_READDATA* request) = 0;
 
@@ -59,10 +59,11 @@ struct ICacheObj {
   // Writable objects only. What is cut off is gone for good; growing adds zeros.
   virtual AERROR Truncate(long long size) = 0;
 
-  // Fetches all that is missing, with the results of Read. Only a writable or detached object is
-  // sure to stay complete afterwards.
+  // Fetches all that is missing, with the results of Read; TIMEDOUT when that takes longer than
+  // `limit_ms`, unless that is 0. Only a writable or detached object is sure to stay complete
+  // afterwards.
   virtual AERROR FillEmptySectors(IFetch* fetch, std::shared_ptr<_FS_HANDLE> handle = {},
-                                  long long wait_budget_ms = 0) = 0;
+                                  long long limit_ms = 0) = 0;
 
   // The same for the bytes before `end`. It is CANCEL as soon as `give_up` says so, which is asked
   // every few milliseconds and may call nothing of this object but GetCachedBytes. Without a

@@ -1,9 +1,13 @@
 #include "cache/cache_object.h"
 
+#include <chrono>
 #include <cstring>
 
 namespace cache {
 namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
 
 std::shared_ptr<Content> MakeContent(const std::shared_ptr<Resources>& resources, long long size,
                                      bool writable) {
@@ -46,7 +50,8 @@ AERROR CacheObject::Read(_READDATA* request) {
     content_->FollowServerSize(request->file_size);
   }
   const Range range = {request->offset, request->offset + request->length};
-  const Fetcher::Client client = {request->fetch, request->handle.get(), &request->wait_budget_ms};
+  const Fetcher::Client client = {request->fetch, request->handle.get(),
+                                  milliseconds(request->wait_budget_ms)};
   const Content::Pin pin(*content_, range);
   for (;;) {
     if (const AERROR failure = fetcher_->Obtain(range, client)) return failure;
@@ -68,16 +73,19 @@ AERROR CacheObject::Truncate(long long size) {
 }
 
 AERROR CacheObject::FillEmptySectors(IFetch* fetch, std::shared_ptr<_FS_HANDLE> handle,
-                                     long long wait_budget_ms) {
+                                     long long limit_ms) {
   const Content::Pin pin(*content_, kAnyFile);
-  return fetcher_->ObtainAll(kAnyFile, {fetch, handle.get(), &wait_budget_ms});
+  const auto end = steady_clock::now() + milliseconds(limit_ms);
+  const auto give_up = [&] { return limit_ms > 0 && steady_clock::now() >= end; };
+  const AERROR result =
+      fetcher_->ObtainAll(kAnyFile, {.source = fetch, .handle = handle.get(), .give_up = give_up});
+  return result == AERROR::CANCEL ? AERROR::TIMEDOUT : result;
 }
 
 AERROR CacheObject::FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up) {
   const Range range = kAnyFile.Within({0, end});
   const Content::Pin pin(*content_, range);
-  long long no_limit = 0;
-  return fetcher_->ObtainAll(range, {fetch, nullptr, &no_limit, give_up});
+  return fetcher_->ObtainAll(range, {.source = fetch, .give_up = give_up});
 }
 
 std::string CacheObject::GetHashIndex() {

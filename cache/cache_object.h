@@ -22,7 +22,7 @@ class CacheObject final : public ICacheObj {
   AERROR Write(_WRITEDATA* request) override;
   AERROR Truncate(long long size) override;
   AERROR FillEmptySectors(IFetch* fetch, std::shared_ptr<_FS_HANDLE> handle,
-                          long long wait_budget_ms) override;
+                          long long limit_ms) override;
   AERROR FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up) override;
   void FetchHead(IFetch* fetch) override { fetcher_->FetchHead(*fetch); }
   std::string GetHashIndex() override;

@@ -81,6 +81,7 @@ AERROR Download::Store(Range piece, const char* data) {
     TS_LOG(ERROR, kLogCache, "A download skipped from %lld to %lld", next_.load(), piece.begin);
     return AERROR::FILE_READ_FAILED;
   }
+  if (data) link_.NoteArrival(claimed_);
   if (const AERROR failure = content_.Fill(piece, data, *handle_)) return failure;
   next_ = piece.end;
   on_piece_();

@@ -11,7 +11,6 @@
 namespace cache {
 namespace {
 
-using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 constexpr int kMostReadAheadJobs = 2;
@@ -72,7 +71,8 @@ AERROR Fetcher::Obtain(Range range, const Client& client) {
 AERROR Fetcher::ObtainAll(Range range, const Client& client) {
   Lock lock(mutex_);
   return Wait(lock, range, client, [&] {
-    while (CountRunning() < kMostLongDownloads) {
+    const size_t most = resources_->link.IsSlow() ? 1 : kMostLongDownloads;
+    while (CountRunning() < most) {
       const Range next =
           RangeFrom(FirstUnclaimed(range), resources_->link.LongRange()).Within(range);
       if (next.empty() || !Start(next, *client.source)) return;
@@ -108,13 +108,20 @@ AERROR Fetcher::Check(const Client& client) const {
   return content_->is_open() ? AERROR::SUCCESS : AERROR::CACHE_NOT_OPENED;
 }
 
+// As long as anything comes that was asked for before, the line may only be slow. What others have
+// asked for later tells nothing: the server may let just this file hang.
+bool Fetcher::IsSilent(const Client& client, Clock::time_point since) const {
+  const Clock::time_point heard =
+      std::max({since, last_piece_, resources_->link.LastArrival(since)});
+  return client.longest_silence.count() > 0 && Clock::now() - heard >= client.longest_silence;
+}
+
 // `request` starts the downloads that the range lacks; it is called anew after every change.
 AERROR Fetcher::Wait(Lock& lock, Range range, const Client& client,
                      const std::function<void()>& request) {
   Waiter waiter = {range};
   waiters_.push_back(&waiter);
   const ScopeExit leave([&] { std::erase(waiters_, &waiter); });
-  const long long budget_ms = *client.budget_ms;
   const Clock::time_point began = Clock::now();
 
   for (;;) {
@@ -125,19 +132,12 @@ AERROR Fetcher::Wait(Lock& lock, Range range, const Client& client,
     if (content_->FirstMissing(range).empty()) return AERROR::SUCCESS;
     if (!client.source) return AERROR::FILE_READ_FAILED;
     if (waiter.failure != AERROR::SUCCESS) return waiter.failure;
-    if (budget_ms > 0 &&
-        Clock::now() - began >= std::chrono::duration<double, std::milli>(budget_ms)) {
-      *client.budget_ms = 0;
+    if (IsSilent(client, began)) {
       Abandon(waiter);
       return AERROR::TIMEDOUT;
     }
     request();
     WaitForProgress(lock);
-    if (budget_ms > 0) {
-      // Zero would tell the next call that there is no limit.
-      const milliseconds waited = std::chrono::duration_cast<milliseconds>(Clock::now() - began);
-      *client.budget_ms = std::max(1LL, budget_ms - waited.count());
-    }
   }
 }
 
@@ -157,6 +157,7 @@ void Fetcher::NoteProgress() {
 
 void Fetcher::RequestForRead(Range range, long long reach, IFetch& source) {
   const Range sectors = {SectorStart(range.begin), SectorEnd(range.end)};
+  if (resources_->link.IsSlow() && ComesInTurn(range)) return;
   TakeFromSlowDownloads(content_->FirstMissing(sectors).begin);
   while (FirstUnclaimed(range) < range.end) {
     const long long begin = FirstUnclaimed(sectors);
@@ -167,6 +168,17 @@ void Fetcher::RequestForRead(Range range, long long reach, IFetch& source) {
     const Range next = RangeFrom(begin, length);
     if (next.empty() || !Start(next, source)) return;
   }
+}
+
+// Whether the range continues what another reader waits for, or what is on its way.
+bool Fetcher::ComesInTurn(Range range) const {
+  const long long unclaimed = FirstUnclaimed(range);
+  return std::ranges::any_of(waiters_,
+                             [&](const Waiter* one) { return one->range.end == range.begin; }) ||
+         std::ranges::any_of(downloads_, [&](const DownloadPtr& download) {
+           const Range outstanding = download->Outstanding();
+           return !outstanding.empty() && outstanding.end == unclaimed;
+         });
 }
 
 // What a download will be long in coming to is left to a request of its own.
@@ -226,6 +238,7 @@ Range Fetcher::RangeFrom(long long begin, long long length) const {
 Range Fetcher::NextWish() const {
   const long long missing_bytes = content_->missing_bytes();
   if (!source_ || missing_bytes == 0) return {};
+  if (resources_->link.IsSlow() && (CountRunning() > 0 || !waiters_.empty())) return {};
   for (const ReadPattern::Wish& wish : pattern_.Wishes(missing_bytes)) {
     const Range range = RangeFrom(FirstUnclaimed(wish.area), wish.length);
     if (!range.empty()) return range;
@@ -236,6 +249,7 @@ Range Fetcher::NextWish() const {
 Fetcher::DownloadPtr Fetcher::Claim(Range range, IFetch& source) {
   const auto wake_waiters = [this] {
     Lock lock(mutex_);
+    last_piece_ = Clock::now();
     NoteProgress();
   };
   return downloads_.emplace_back(

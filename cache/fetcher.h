@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <memory>
@@ -20,13 +21,17 @@ namespace cache {
 //
 // A read-ahead job chooses its range only when it starts, so a reader never waits for a job that is
 // still in the queue: it finds the bytes unclaimed and has them fetched itself.
+//
+// On a slow line downloads would only take it from each other, and the one that is needed first
+// would come last. There what a reader asks for in order comes one after the other.
 class Fetcher : public std::enable_shared_from_this<Fetcher> {
  public:
-  // Who waits, and for how long.
+  // Who waits, and until when.
   struct Client {
-    IFetch* source;            // May be null.
-    const _FS_HANDLE* handle;  // May be null.
-    long long* budget_ms;      // Lowered by the time waited; 0 or less means no limit.
+    IFetch* source;                      // May be null.
+    const _FS_HANDLE* handle = nullptr;  // May be null.
+    // Without a byte from the server; 0 or less means no limit.
+    std::chrono::milliseconds longest_silence{0};
     std::function<bool()> give_up = {};
   };
 
@@ -45,6 +50,7 @@ class Fetcher : public std::enable_shared_from_this<Fetcher> {
 
  private:
   class ReadAheadJob;
+  using Clock = std::chrono::steady_clock;
   using Lock = std::unique_lock<std::mutex>;
   using DownloadPtr = std::shared_ptr<Download>;
 
@@ -55,10 +61,12 @@ class Fetcher : public std::enable_shared_from_this<Fetcher> {
 
   // With mutex_.
   AERROR Check(const Client& client) const;
+  bool IsSilent(const Client& client, Clock::time_point since) const;
   AERROR Wait(Lock& lock, Range range, const Client& client, const std::function<void()>& request);
   void WaitForProgress(Lock& lock);
   void NoteProgress();
   void RequestForRead(Range range, long long reach, IFetch& source);
+  bool ComesInTurn(Range range) const;
   void TakeFromSlowDownloads(long long offset);
   void Abandon(const Waiter& waiter);
   void CancelLocked();
@@ -86,6 +94,7 @@ class Fetcher : public std::enable_shared_from_this<Fetcher> {
   ReadPattern pattern_;
   std::vector<DownloadPtr> downloads_;
   std::vector<Waiter*> waiters_;
+  Clock::time_point last_piece_;
   int read_ahead_jobs_ = 0;  // Queued or running.
 };
 

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <map>
 #include <mutex>
 #include <optional>
 #include "cache/range_set.h"
@@ -10,19 +11,26 @@ namespace cache {
 
 using Seconds = std::chrono::duration<double>;
 
-// What a drive's downloads have shown of the way to its server. Asking takes no lock.
+// What a drive's downloads have shown of the way to its server. Thread-safe.
 class LinkMeter {
  public:
+  using Clock = std::chrono::steady_clock;
+
+  void NoteArrival(Clock::time_point begun);  // Of bytes, in a download that began then.
   void NoteFirstPiece(Seconds wait);
   void NoteRest(long long bytes, Seconds time);  // What followed the first piece.
   // All of a download. Until the rate is known, that says whether a longer one may be tried.
   void NoteWhole(long long bytes, Seconds time);
+
+  // When bytes have last come in any download that had begun by then.
+  Clock::time_point LastArrival(Clock::time_point begun_by) const;
 
   // What a request costs before anything arrives; zero until one was made.
   Seconds latency() const { return Seconds(latency_); }
 
   // Of one download; nothing until a long one was made.
   std::optional<double> bytes_per_second() const;
+  bool IsSlow() const;  // So that one download more would only slow down the others.
 
   // Long enough to make the latency count for little, short enough that a reader who needs its last
   // byte is not kept long.
@@ -33,7 +41,9 @@ class LinkMeter {
   std::atomic<double> rate_ = 0;
   std::atomic<long long> unmeasured_range_ = 256 * kKiB;
 
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
+  // By the download's beginning. Only those after which no earlier one has brought anything.
+  std::map<Clock::time_point, Clock::time_point> arrivals_;
   double recent_bytes_ = 0;
   Seconds recent_time_{0};
 };

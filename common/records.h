@@ -69,7 +69,7 @@ struct _READDATA {
   std::shared_ptr<_FS_HANDLE> handle;
   long long file_size = 0;
   IFetch* fetch = nullptr;       // Where missing bytes come from; may be null.
-  long long wait_budget_ms = 0;  // The callee takes off what it waits; 0 or less means no limit.
+  long long wait_budget_ms = 0;  // How long nothing may come; 0 or less means no limit.
   unsigned flags = 0;
 };
 

@@ -114,18 +114,71 @@ TEST_F(FetchTest, AClosedReaderLeavesAtOnceAndBreaksNoOther) {
   EXPECT_EQ(file.TryRead(kBlock, handle).code, AERROR::INVALID_HANDLE);
 }
 
-TEST_F(FetchTest, TheWaitBudgetEndsAReadAndTheNextOneDoesNotJoinTheStuckFetch) {
+TEST_F(FetchTest, SilenceEndsAReadAndTheNextOneDoesNotJoinTheStuckFetch) {
   File& file = Open(2 * kMiB);
   Stick(file);
-  char byte;
-  _READDATA request = {.buffer = &byte, .length = 1, .fetch = &file.source, .wait_budget_ms = 50};
-  EXPECT_EQ(file.object->Read(&request), AERROR::TIMEDOUT);
-  EXPECT_EQ(request.wait_budget_ms, 0);
-
+  EXPECT_EQ(file.TryRead(kBlock, {}, 50).code, AERROR::TIMEDOUT);
   file.source.SetDelay(30ms);
-  request.wait_budget_ms = 20'000;
-  EXPECT_EQ(file.object->Read(&request), AERROR::SUCCESS);
-  EXPECT_THAT(request.wait_budget_ms, testing::AllOf(testing::Gt(0), testing::Le(19'980)));
+  EXPECT_TRUE(Holds(file.TryRead(kBlock, {}, 20'000), file.OnServer(kBlock)));
+}
+
+// The line may be slow, and other files use it too. But a file that hangs is known by those that
+// come although they were asked for later.
+TEST_F(FetchTest, AReadWaitsAsLongAsAnythingComesThatWasAskedForBefore) {
+  constexpr long long kSilenceMs = 300;
+  const auto trickle = [](File& file, const std::atomic<bool>& goes_on) {
+    file.source.SetHook([&](Range range, auto&, auto& sink) {
+      for (; goes_on; std::this_thread::sleep_for(10ms)) {
+        file.source.Deliver({range.begin, range.begin + 1}, sink);
+        ++range.begin;
+      }
+      return file.source.Deliver(range, sink);
+    });
+  };
+  std::atomic<bool> comes = true;
+  File& slow = Open(2 * kMiB);
+  trickle(slow, comes);
+  auto own = std::async([&] { return slow.TryRead(kBlock, {}, kSilenceMs); });
+  ASSERT_TRUE(test::Eventually([&] { return slow.source.running() == 1; }));
+
+  File& later = Open(2 * kMiB);
+  Stick(later);
+  auto behind = std::async([&] { return later.TryRead(kBlock, {}, kSilenceMs); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(2 * kSilenceMs));
+  EXPECT_EQ(behind.wait_for(0s), std::future_status::timeout);
+  comes = false;
+  EXPECT_TRUE(Holds(own.get(), slow.OnServer(kBlock)));
+  EXPECT_EQ(behind.get().code, AERROR::TIMEDOUT);
+
+  auto hanging = std::async([&] { return later.TryRead(kBlock, {}, kSilenceMs); });
+  ASSERT_TRUE(test::Eventually([&] { return later.source.running() == 2; }));
+  comes = true;
+  File& latest = Open(2 * kMiB);
+  trickle(latest, comes);
+  auto others = std::async([&] { return latest.Reads(kBlock); });
+  EXPECT_EQ(hanging.get().code, AERROR::TIMEDOUT);
+  comes = false;
+  EXPECT_TRUE(others.get());
+}
+
+TEST_F(FetchTest, OnASlowLineOnePartComesAfterTheOther) {
+  File& first = Open(128 * kKiB);
+  first.source.SetDelay(1100ms);  // What it shows of the line.
+  ASSERT_TRUE(first.Reads({0, 128 * kKiB}));
+
+  File& file = Open(8 * kMiB);
+  Stick(file);
+  const Range parts[] = {{0, kMiB}, {kMiB, 2 * kMiB}, {2 * kMiB, 3 * kMiB}};
+  std::vector<std::future<File::Result>> reads;
+  for (const Range part : parts) reads.push_back(StartWaitingRead(file, part));
+  EXPECT_THAT(file.source.requests(), testing::ElementsAre(parts[0]));
+  EXPECT_EQ(queue_.size(), 0);
+  auto elsewhere = StartWaitingRead(file, {6 * kMiB, 7 * kMiB});
+  EXPECT_EQ(file.source.requests().size(), 2);
+  Unstick();
+  for (size_t i = 0; i < reads.size(); ++i)
+    EXPECT_TRUE(Holds(reads[i].get(), file.OnServer(parts[i])));
+  EXPECT_TRUE(Holds(elsewhere.get(), file.OnServer({6 * kMiB, 7 * kMiB})));
 }
 
 TEST_F(FetchTest, AReadReturnsWithItsOwnPieceOfALongRange) {

@@ -163,6 +163,8 @@ bool AnswerReceiver::BeginBody() {
   successful_ = range_ ? http::HasContent(status) : http::ClassOf(status) == http::k2xx;
   if (!successful_ || !range_) return true;
   if (IsPackedOnTheWay(headers_)) return Stop(CURLE_RANGE_ERROR);
+  // It may be a page in the file's place, which shows when it ends too early.
+  if (status != http::kPartialContent) range_->HoldBack();
   return range_->BeginAt(FirstByte(status, headers_, range_->start())) || Stop(CURLE_RANGE_ERROR);
 }
 

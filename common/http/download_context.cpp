@@ -4,6 +4,13 @@
 #include <cstring>
 #include <utility>
 
+namespace {
+
+// Whoever waits for the bytes must see that they are coming.
+constexpr std::chrono::milliseconds kLongestStay{250};
+
+}  // namespace
+
 _RAWRITECTX::_RAWRITECTX(std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, long long offset,
                          long long length)
     : handle_(std::move(handle)),
@@ -18,6 +25,7 @@ void _RAWRITECTX::Restart() {
   delivered_ = 0;
   to_skip_ = 0;
   overrun_ = false;
+  holds_back_ = false;
 }
 
 bool _RAWRITECTX::BeginAt(long long position) {
@@ -40,12 +48,14 @@ bool _RAWRITECTX::Write(const char* data, size_t size) {
       overrun_ = true;
       return true;
     }
+    if (filled_ == 0) piece_begun_ = Clock::now();
     const size_t taken = std::min(size, piece_size - filled_);
     std::memcpy(piece_.get() + filled_, data, taken);
     filled_ += taken;
     data += taken;
     size -= taken;
-    if (filled_ == piece_size) Flush();
+    const bool is_due = size == 0 && !holds_back_ && Clock::now() - piece_begun_ >= kLongestStay;
+    if (filled_ == piece_size || is_due) Flush();
   }
   return false;
 }

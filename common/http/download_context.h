@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <memory>
 #include <string>
@@ -9,7 +10,8 @@
 #include "common/records.h"
 
 // One ranged download on its way into a sink. The bytes are handed on in order, in pieces of
-// kFetchPieceSize, and never one outside the range. Used by one thread at a time.
+// kFetchPieceSize or, on a slow line, what has come within 250 ms; and never one outside the range.
+// Used by one thread at a time.
 class _RAWRITECTX {
  public:
   // A `length` of 0 takes all that comes. `handle` may be null: then nobody can cancel.
@@ -22,6 +24,10 @@ class _RAWRITECTX {
   // Says that the coming bytes begin at `position` of the file instead of the range's start, as
   // they do when a server ignores the range. False when they begin too late to be of use.
   bool BeginAt(long long position);
+
+  // For bytes of which only the end of the answer tells that they are the file's: they are handed
+  // on in full pieces only.
+  void HoldBack() { holds_back_ = true; }
 
   void TellVersion(long long size, const std::string& tag) { sink_->FetchVersion(size, tag); }
 
@@ -40,6 +46,8 @@ class _RAWRITECTX {
   AERROR sink_error() const { return sink_error_; }
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   const std::shared_ptr<_FS_HANDLE> handle_;
   IFetchCallback* const sink_;
   const long long start_;
@@ -50,6 +58,8 @@ class _RAWRITECTX {
   long long delivered_ = 0;
   long long to_skip_ = 0;
   bool overrun_ = false;
+  bool holds_back_ = false;
+  Clock::time_point piece_begun_;
   AERROR sink_error_ = AERROR::SUCCESS;
 };
 

@@ -11,7 +11,7 @@ struct _FS_SETTINGS {
   unsigned long long fstimeout = 0;      // Kept and logged only.
   unsigned long long fetchasync = 0;     // Age that starts a background listing.
   unsigned long long fetchsync = 0;      // The same with FF_NO_DELAYED_LISTING.
-  unsigned long long readtimeout = 0;    // For each 512 KiB of a read.
+  unsigned long long readtimeout = 0;    // For each 512 KiB of a read, while nothing comes.
   unsigned long long writetimeout = 0;   // Kept and logged only: the cache is on a local disk.
   unsigned long long timeout_reset = 0;  // Kept and logged only.
   unsigned long long upload_drain_timeout = 0;   // Budget of a wait for uploads.

@@ -313,10 +313,10 @@ AERROR FileCache::TruncateCache(long long size) {
   return result;
 }
 
-AERROR FileCache::FillEmptySectors(std::shared_ptr<_FS_HANDLE> handle, long long wait_budget_ms) {
+AERROR FileCache::FillEmptySectors(std::shared_ptr<_FS_HANDLE> handle, long long limit_ms) {
   const auto object = GetCacheObject();
   if (!object) return AERROR::CACHE_NOT_OPENED;
-  return object->FillEmptySectors(this, std::move(handle), wait_budget_ms);
+  return object->FillEmptySectors(this, std::move(handle), limit_ms);
 }
 
 AERROR FileCache::SaveCacheToFile(std::shared_ptr<_FS_HANDLE_EXT> handle, const _FS_FILE_V2* item,

@@ -55,8 +55,7 @@ class FileCache : public FileBase, public IFetch {
   // Sets the size of the object and of the record.
   AERROR TruncateCache(long long size);
   // Downloads all that is missing; closing `handle` ends that with INVALID_HANDLE.
-  AERROR FillEmptySectors(std::shared_ptr<_FS_HANDLE> handle = nullptr,
-                          long long wait_budget_ms = 0);
+  AERROR FillEmptySectors(std::shared_ptr<_FS_HANDLE> handle = nullptr, long long limit_ms = 0);
   // Copies the first `item->size` bytes to a local file. It downloads nothing: a missing part is
   // SAVE_FAILED. A failure leaves the partial file.
   AERROR SaveCacheToFile(std::shared_ptr<_FS_HANDLE_EXT> handle, const _FS_FILE_V2* item,

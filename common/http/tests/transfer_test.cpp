@@ -98,6 +98,22 @@ TEST_F(Transfers, ARangeArrivesInPiecesWhateverTheServerMakesOfIt) {
   }
 }
 
+// Or who waits for them would take a slow line for a silent one. A page that something has put in
+// the file's place shows by its end.
+TEST_F(Transfers, WhatComesSlowlyIsHandedOnAtOnceUnlessItMayBeNoPartOfTheFile) {
+  for (const bool is_sure : {true, false}) {
+    sink_ = {};
+    _RAWRITECTX range(handle_, &sink_, 0, 1000);
+    if (!is_sure) range.HoldBack();
+    const auto end = std::chrono::steady_clock::now() + 400ms;
+    for (; std::chrono::steady_clock::now() < end; std::this_thread::sleep_for(10ms))
+      ASSERT_TRUE(range.Write("x", 1));
+    EXPECT_EQ(sink_.pieces.empty(), !is_sure);
+    EXPECT_EQ(range.Flush(), AERROR::SUCCESS);
+    EXPECT_EQ(std::ssize(sink_.data), range.delivered());
+  }
+}
+
 TEST_F(Transfers, TheSinkIsToldOfWhichVersionTheBytesAre) {
   const Server server(ServerKind::kApache, OpenApache("<Files whole>\nMaxRanges none\n</Files>\n"
                                                       "Redirect /moved /ranged"));

@@ -51,14 +51,12 @@ AERROR EvCache::Read(_READDATA* request) {
 
 AERROR EvCache::WaitToRead(_READDATA& request, const std::function<bool()>& attempt) {
   using std::chrono::steady_clock;
-  const long long budget = request.wait_budget_ms;
+  const std::chrono::milliseconds budget(request.wait_budget_ms);
   const steady_clock::time_point start = steady_clock::now();
   std::unique_lock lock(mutex_);
-  while (handle_->IsOpened() && (budget <= 0 || request.wait_budget_ms > 0)) {
+  while (handle_->IsOpened() && (budget.count() <= 0 || steady_clock::now() - start < budget)) {
     if (attempt()) return AERROR::SUCCESS;
     changed_.wait_for(lock, kRealtimeCheck);  // Others close the handle without telling us.
-    const auto waited = duration_cast<std::chrono::milliseconds>(steady_clock::now() - start);
-    if (budget > 0) request.wait_budget_ms = budget - waited.count();
   }
   return AERROR::FAILED;
 }
