@@ -74,6 +74,9 @@ struct ICacheObj {
   // returns at once. A failure shows in that read, which tries again.
   virtual void FetchHead(IFetch* fetch) = 0;
 
+  // Nobody has the file open any more: until the next read nothing more is fetched unasked.
+  virtual void EndReadAhead() = 0;
+
   virtual std::string GetHashIndex() = 0;  // The key.
 
   // Cancels the object's fetches and waits until they have ended. With `remove` the content is

@@ -25,6 +25,7 @@ class CacheObject final : public ICacheObj {
                           long long limit_ms) override;
   AERROR FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up) override;
   void FetchHead(IFetch* fetch) override { fetcher_->FetchHead(*fetch); }
+  void EndReadAhead() override { fetcher_->EndReadAhead(); }
   std::string GetHashIndex() override;
   void Close(bool remove) override;
   long long GetFileSize() override { return content_->size(); }

@@ -87,6 +87,11 @@ void Fetcher::FetchHead(IFetch& source) {
   if (!head.empty()) Start(head, source);
 }
 
+void Fetcher::EndReadAhead() {
+  Lock lock(mutex_);
+  source_ = nullptr;
+}
+
 void Fetcher::Cancel() {
   Lock lock(mutex_);
   CancelLocked();

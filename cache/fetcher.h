@@ -42,7 +42,9 @@ class Fetcher : public std::enable_shared_from_this<Fetcher> {
   AERROR Obtain(Range range, const Client& client);
   AERROR ObtainAll(Range range, const Client& client);  // In long ranges, and no more.
 
-  void FetchHead(IFetch& source);  // As ICacheObj does.
+  // As ICacheObj does.
+  void FetchHead(IFetch& source);
+  void EndReadAhead();
 
   // Forgets the source and cancels the downloads. Who still waits starts new ones.
   void Cancel();

@@ -14,6 +14,9 @@ constexpr long long kLongestStride = 128 * kKiB;
 constexpr long long kReadsThatShowAStride = 4;  // Fewer may lie close together by chance.
 constexpr long long kLongestStepBack = 512 * kKiB;
 
+// As a file manager takes of a photo for its small picture. The kernel makes several reads of it,
+// and asks for about twice as much.
+constexpr long long kGlance = 512 * kKiB;
 constexpr long long kHeadSize = 64 * kKiB;  // Who reads a file's first bytes mostly reads on.
 constexpr long long kAheadPerByteCovered = 4;
 constexpr long long kLongRangesAhead = 3;
@@ -42,7 +45,8 @@ long long ReadPattern::NoteRead(Range range, const void* reader, bool missed) {
   if (runs_.size() == kMostRuns) runs_.erase(runs_.begin());
   runs_.push_back(run);
 
-  if (run.reads > 1) return WishOf(run).length;
+  if (ReadsOn(run)) return WishOf(run).length;
+  if (run.reads > 1) return 0;
   NoteScattered(missed);
   return range.begin == 0 ? kHeadSize : 0;
 }
@@ -50,7 +54,7 @@ long long ReadPattern::NoteRead(Range range, const void* reader, bool missed) {
 std::vector<ReadPattern::Wish> ReadPattern::Wishes(long long missing_bytes) const {
   std::vector<Wish> wishes;
   for (const Run& run : runs_ | std::views::reverse) {
-    if (run.reads > 1 && !run.left) wishes.push_back(WishOf(run));
+    if (ReadsOn(run) && !run.left) wishes.push_back(WishOf(run));
   }
   if (WantsSweep(missing_bytes)) wishes.push_back({kAnyFile, LongRange()});
   return wishes;
@@ -100,10 +104,16 @@ ReadPattern::Run ReadPattern::TakeRunOf(Range range) {
   return run;
 }
 
+long long ReadPattern::Covered(const Run& run) {
+  return run.reads < kReadsThatShowAStride ? run.bytes : run.span.length();
+}
+
+bool ReadPattern::ReadsOn(const Run& run) { return run.reads > 1 && Covered(run) > kGlance; }
+
 ReadPattern::Wish ReadPattern::WishOf(const Run& run) const {
   const long long long_range = LongRange();
-  const long long covered = run.reads < kReadsThatShowAStride ? run.bytes : run.span.length();
-  const long long ahead = std::min(covered * kAheadPerByteCovered, long_range * kLongRangesAhead);
+  const long long ahead =
+      std::min(Covered(run) * kAheadPerByteCovered, long_range * kLongRangesAhead);
   // At least two fetches cover it, so that one is under way while the other is being read.
   return {{run.span.end, run.span.end + ahead}, std::min(ahead / 2, long_range)};
 }

@@ -14,9 +14,10 @@ inline constexpr long long kSectorSize = 16 * kKiB;
 
 // Follows how one file is being read and says what is worth fetching unasked. Not thread-safe.
 //
-// Reads that continue each other, roughly in order, form a run; what lies ahead of it is wanted,
-// the more the longer it is. Other reads are scattered. When those keep missing and the waiting
-// costs a fair part of what all the rest of the file would, all the rest is wanted: a sweep.
+// Reads that continue each other, roughly in order, form a run. Once that is longer than a look
+// into the file, what lies ahead of it is wanted, the more the longer it is. Other reads are
+// scattered. When those keep missing and the waiting costs a fair part of what all the rest of the
+// file would, all the rest is wanted: a sweep.
 class ReadPattern {
  public:
   // Fetches of `length` bytes that begin in `area`.
@@ -48,6 +49,8 @@ class ReadPattern {
 
   static bool Continues(const Run& run, Range range);
   Run TakeRunOf(Range range);
+  static long long Covered(const Run& run);
+  static bool ReadsOn(const Run& run);
   Wish WishOf(const Run& run) const;
   void NoteScattered(bool missed);
 

@@ -246,9 +246,9 @@ TEST_F(FetchTest, FillingCanBeCancelledAndTakenUpAgain) {
 TEST_F(FetchTest, StuckFetchesHoldUpOnlyThoseWhoNeedTheirBytes) {
   UseRealQueue();
   File& slow = Open(16 * kMiB);
-  Stick(slow, {256 * kKiB, 8 * kMiB});
-  ASSERT_TRUE(slow.Reads({0, 256 * kKiB}));
-  ASSERT_TRUE(slow.Reads({128 * kKiB, 256 * kKiB}));
+  Stick(slow, {640 * kKiB, 8 * kMiB});
+  ASSERT_TRUE(slow.Reads({0, 640 * kKiB}));
+  ASSERT_TRUE(slow.Reads({512 * kKiB, 640 * kKiB}));
   // Its read-ahead now fills the data queue.
   ASSERT_TRUE(test::Eventually([&] { return slow.source.running() == 2; }));
 

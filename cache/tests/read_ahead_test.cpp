@@ -23,12 +23,37 @@ TEST_F(ReadAheadTest, StaysAheadOfAReaderWhoseReadsOvertakeEachOther) {
   ASSERT_TRUE(file.Reads(Block(0, kReadSize)));
   for (long long at = 2 * kReadSize; at < 32 * kMiB; at += 2 * kReadSize) {
     queue_.RunAll();
-    ASSERT_TRUE(test::Eventually([&] { return file.IsCached(Block(at, 2 * kReadSize)); })) << at;
+    const bool reads_on = at > 512 * kKiB;
+    ASSERT_TRUE(test::Eventually([&] {
+      return !reads_on || file.IsCached(Block(at, 2 * kReadSize));
+    })) << at;
     ASSERT_TRUE(file.Reads(Block(at + kReadSize, kReadSize)));
     ASSERT_TRUE(file.Reads(Block(at, kReadSize)));
   }
   EXPECT_LE(file.source.bytes_requested(), 32 * kMiB + kReadSize);
   EXPECT_LE(file.source.requests().size(), 40);
+}
+
+// What the kernel asks for when a program reads 64 KiB in small pieces.
+TEST_F(ReadAheadTest, WhoOnlyLooksIntoAFileLoadsNoMoreOfIt) {
+  File& file = Open(4 * kMiB);
+  file.object->FetchHead(&file.source);
+  const Range looks[] = {{0, 16 * kKiB}, {16 * kKiB, 80 * kKiB}, {80 * kKiB, 208 * kKiB}};
+  for (const Range look : looks) ASSERT_TRUE(file.Reads(look));
+  EXPECT_EQ(queue_.size(), 0);
+  EXPECT_EQ(file.source.bytes_requested(), 208 * kKiB);
+}
+
+TEST_F(ReadAheadTest, StopsWhenTheFileIsClosed) {
+  File& file = Open(32 * kMiB);
+  ASSERT_TRUE(file.ReadsInOrder({0, kMiB}));
+  ASSERT_GT(queue_.size(), 0);
+  const long long requested = file.source.bytes_requested();
+  file.object->EndReadAhead();
+  queue_.RunAll();
+  EXPECT_EQ(file.source.bytes_requested(), requested);
+  EXPECT_TRUE(file.Reads({kMiB, 2 * kMiB}));
+  EXPECT_GT(queue_.size(), 0);
 }
 
 TEST_F(ReadAheadTest, StopsWhenTheReaderJumps) {
