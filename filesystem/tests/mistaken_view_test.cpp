@@ -120,7 +120,14 @@ TEST_P(MistakenView, AFolderIsMadeThoughItsAnswerIsLost) {
   }
 }
 
-using PathsForIds = UploadTest;
+class PathsForIds : public UploadTest {
+ protected:
+  // In the same second, however busy the machine is: nothing else tells some of them apart.
+  void PutAtOnce(const Tree& files) {
+    const time_t now = time(nullptr);
+    for (const auto& [path, content] : files) server->PutDated(path, content, now);
+  }
+};
 INSTANTIATE_FOR_KINDS(PathsForIds, kStoredPaths, kPathIds);
 
 TEST_P(PathsForIds, WhereFoldersAreRealOneLookUpGuardsTheirRename) {
@@ -179,7 +186,7 @@ TEST_P(PathsForIds, AFolderThatWasReadLongAgoIsReadWithWhatOthersHavePutThere) {
 
 // All of one size, and all but the last saved in the same second.
 TEST_P(PathsForIds, PagesThatSomebodyHasNumberedAnewAreReadUnderTheirNewNames) {
-  for (const char* page : {"1", "2", "3"}) server->Put(page, page);
+  PutAtOnce({{"1", "1"}, {"2", "2"}, {"3", "3"}});
   server->LetTimePass(std::chrono::minutes(5));
   server->Put("4", "4");
   Mount({.ini = "fetch_list_async=300"});
@@ -194,7 +201,7 @@ TEST_P(PathsForIds, PagesThatSomebodyHasNumberedAnewAreReadUnderTheirNewNames) {
 }
 
 TEST_P(PathsForIds, PagesThatSomebodyHasNumberedAnewAreReadAndChangedBesideAViewer) {
-  for (const char* page : {"1", "2", "3", "4"}) server->Put(page, page);
+  PutAtOnce({{"1", "1"}, {"2", "2"}, {"3", "3"}, {"4", "4"}});
   Mount({.ini = "fetch_list_async=300"});
   const OpenFile first(drive / "1", O_RDONLY), second(drive / "2", O_RDONLY);
   EXPECT_EQ(Sh("cat *"), "1234");
@@ -260,7 +267,7 @@ TEST_P(PathsForIds, AFileThatSomebodyHasDeletedIsGoneOnceThatIsKnown) {
 
 TEST_P(PathsForIds, ProgramsGoOnWhenSomebodyDeletesAFileOfEqualSizeAndTime) {
   const std::string content = RandomBytes(1 << 20, 1);
-  for (const char* name : {"film", "letter", "other"}) server->Put(name, content);
+  PutAtOnce({{"film", content}, {"letter", content}, {"other", content}});
   Mount({.ini = "fetch_list_async=300"});
   const OpenFile film(drive / "film", O_RDONLY);
   OpenFile letter(drive / "letter", O_RDWR);
@@ -278,7 +285,7 @@ TEST_P(PathsForIds, ProgramsGoOnWhenSomebodyDeletesAFileOfEqualSizeAndTime) {
 
 // As `mv` to another disk does.
 TEST_P(PathsForIds, AReaderDeletesNoNewerVersionAlsoWhenAFileOfEqualSizeAndTimeHasGone) {
-  for (const char* name : {"film", "other"}) server->Put(name, "old");
+  PutAtOnce({{"film", "old"}, {"other", "old"}});
   Mount({.ini = "fetch_list_async=300"});
   {
     const OpenFile film(drive / "film", O_RDONLY);
