@@ -221,7 +221,7 @@ AERROR LookBeforeChange(const IProtocol_V2& protocol, const std::function<AERROR
 }
 
 AERROR AskAbout(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
-  if (!(item.attr & kAttrFolder)) {
+  if (!(item.attr & kAttrFolder) || ServerTraits::Of(protocol).AnswersForFolder(item.attr)) {
     _FS_FILE_V2 found;
     return LookUpItem(protocol, item.id, item, &found);
   }

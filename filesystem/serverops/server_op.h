@@ -81,8 +81,8 @@ MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const Ser
 AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& like,
                   _FS_FILE_V2* found, std::string* message = nullptr);
 
-// Only to learn whether the server is there. Folders are listed: many connectors know without it
-// that there is a root, or another folder at the top.
+// Only to learn whether the server is there. A folder is listed where the connector may know it
+// without the server: that can take long.
 AERROR AskAbout(IProtocol_V2& protocol, const _FS_FILE_V2& item);
 // ALREADY_EXISTS when the folder has an item of that name, and SUCCESS when it has none.
 AERROR CheckNameFree(IProtocol_V2& protocol, const std::string& folder_id, const std::string& name);

@@ -149,7 +149,7 @@ TEST_F(Persistence, AsksOneQuestionForAllWhoWait) {
 TEST_F(Persistence, CallsAServerSilentThatHangsAndNotOneThatRefusesAll) {
   const auto asked = std::make_shared<test::MemoryServer>(test::kPathIds);
   _FS_FILE_V2 root;
-  root.attr = kAttrFolder;
+  root.attr = kAttrFolder | kAttrRoot;
   // Whether it has said so by then, asked as often as a program that waits does.
   const auto hears = [&](Silence silence, nanoseconds time) {
     const auto since = platform::AwakeClock::now();
