@@ -14,13 +14,14 @@ struct _FS_SETTINGS {
   unsigned long long readtimeout = 0;    // For each 512 KiB of a read, while nothing comes.
   unsigned long long writetimeout = 0;   // Kept and logged only: the cache is on a local disk.
   unsigned long long timeout_reset = 0;  // Kept and logged only.
-  unsigned long long upload_drain_timeout = 0;   // Budget of a wait for uploads.
+  // Budget of a request's waits for earlier changes. Uploads give way sooner (UploadWaitBudget).
+  unsigned long long upload_drain_timeout = 0;
   unsigned long long upload_retry_count = 0;     // A count.
   unsigned long long upload_retry_backoff = 0;   // First pause before a retry.
   unsigned long long upload_cancel_timeout = 0;  // Wait for a cancelled upload; 0: no limit.
   unsigned long long realtime_buffer_limit = 0;  // Bytes.
   unsigned long long realtime_tee_cache = 0;     // A flag.
-  unsigned long long samepar_settle_cap = 0;     // Wait for uploads below a folder that moves.
+  unsigned long long samepar_settle_cap = 0;     // The same for uploads below a folder that moves.
   unsigned long long fileinfo_interval = 0;      // Age at which an open asks for the item again.
   unsigned long long changes_interval = 0;       // Kept and logged only.
   unsigned long long quota_interval = 0;         // Kept and logged only.

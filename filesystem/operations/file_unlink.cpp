@@ -58,7 +58,7 @@ AERROR FileOperation::unlink(const std::string& process, std::string* why) {
            "delete is owed to that PUT (#1139)",
            BuildPath('/').c_str());
   } else {
-    dropped_upload = jobs().WaitIfUploading(UploadDrainBudgetMs(), nullptr);
+    dropped_upload = jobs().WaitIfUploading(nullptr);
   }
 
   std::string message;
@@ -296,7 +296,7 @@ AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>&
   std::optional<AERROR> last;
   const auto remove = [&] {
     // The folder is deleted also when this wait gives up.
-    PathOpChain::Instance().WaitUnder(GetMountPoint(), item.id, UploadDrainBudgetMs());
+    PathOpChain::Instance().WaitUnder(GetMountPoint(), item.id, FolderDrainMs());
     bool is_late = last.has_value();
     if (!FolderRequest::BeginSending(&is_late)) return AERROR::TIMEDOUT;
     if (is_late) {  // Somebody may have used the folder.

@@ -79,12 +79,18 @@ TEST_P(DoneOrTold, ABackupThatIsStillBeingSentOutlastsARefusedDocumentToo) {
       const auto gate = WriteAndHold("doc", "second");
       EXPECT_EQ(ReadFile(drive / "doc"), "second");
       if (refused) server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
+      // A new file begins again under that name where the server can't move it.
+      const auto again = server->Hold(Op::kUpload, "doc~", 1);
       ASSERT_EQ(Rename("doc", "doc~"), 0);
       WriteFile(drive / "doc", "third");
-      const int new_name = is_new && !Has(kFeaturePathIds);  // Under which it goes up again.
-      AwaitUploadings(2 + new_name);
+      if (is_new && !Has(kFeaturePathIds)) {
+        EXPECT_TRUE(again->WaitForArrival());
+      } else {
+        AwaitUploadings(2);
+      }
       ASSERT_EQ(Unlink("doc~"), 0);
       gate->Open();
+      again->Open();
       ASSERT_TRUE(drive.Settle());
       EXPECT_EQ(server->Content(), refused ? (Tree{{"doc~", "second"}}) : (Tree{{"doc", "third"}}));
       EXPECT_EQ(ErrorsOf("doc~").size(), told += refused);

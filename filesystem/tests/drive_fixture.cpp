@@ -4,6 +4,7 @@
 #include <iostream>
 
 #include "common/text.h"
+#include "filesystem/base/wait_budget.h"
 #include "platform/disk.h"
 
 namespace test {
@@ -12,6 +13,7 @@ DriveTest::~DriveTest() {
   constexpr size_t kCallsShown = 4'000;
   server->Heal();
   ServerReturn::SetSecondForTest(std::chrono::seconds(1));
+  UploadWaitBudget::SetGraceForTest(0);
   if (!HasFailure()) return;
   const std::string calls = server->DescribeCalls();
   std::cerr << "The server's last calls:\n"

@@ -554,7 +554,9 @@ TEST_P(QueuedOutage, OneDeleteElsewhereEndsNobodysWait) {
   Mount();
   Sh("cat a docs/other");
   ShortenPatience();
-  const auto upload = WriteAndHold("a", "changed");
+  const auto upload = server->HoldAnswer(Op::kUpload, "a", 1);
+  WriteFile(drive / "a", "changed");
+  ASSERT_TRUE(upload->WaitForArrival());
   EXPECT_EQ(Unlink("a"), 0);
   auto made =
       std::async(std::launch::async, [&] { return ErrnoOf(mkdir((drive / "a").c_str(), 0700)); });

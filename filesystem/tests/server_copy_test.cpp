@@ -734,14 +734,14 @@ TEST_P(AssumedTime, HidesNoColleaguesSaveFromOneThatRenamesAFile) {
 using RefusedRename = UploadTest;
 INSTANTIATE_FOR_KINDS(RefusedRename, kStoredPaths);
 
-// The answer to its first upload was lost, and the next one takes longer than a rename waits.
+// The answer to its first upload was lost, and the next one hangs when it is to end.
 TEST_P(RefusedRename, LeavesTheServersCopyOfTheFileThatItWasToReplace) {
   server->Put("other", "other");
   server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, 1, "new");
-  Mount({.ini = "upload_drain_timeout=150\nupload_retry_count=0"});
+  Mount({.ini = "upload_drain_timeout=150\nupload_cancel_timeout=150\nupload_retry_count=0"});
   WriteFile(drive / "new", Document(1));
   ASSERT_TRUE(drive.Settle());
-  const auto gate = server->Hold(Op::kUpload, "new", 1);
+  const auto gate = server->HoldAnswer(Op::kUpload, "new", 1);
   WriteFile(drive / "new", Document(2));
   ASSERT_TRUE(gate->WaitForArrival());
   EXPECT_NE(Rename("other", "new"), 0);

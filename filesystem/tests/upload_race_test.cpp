@@ -4,6 +4,7 @@
 #include <future>
 #include <random>
 
+#include "filesystem/base/wait_budget.h"
 #include "filesystem/tests/upload_fixture.h"
 
 namespace test {
@@ -14,22 +15,73 @@ using testing::ElementsAre;
 using UploadRace = UploadTest;
 INSTANTIATE_FOR_ALL_KINDS(UploadRace);
 
-TEST_P(UploadRace, AChangeThatOutwaitsTheBudgetFailsAndSpoilsNothing) {
-  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
-  Mount(Impatient());
-  WriteFile(drive / "a", Document(1));
-  ASSERT_TRUE(drive.Settle());
-  const auto gate = server->Hold(Op::kUpload);
-  ASSERT_EQ(drive->UploadCacheRetry("a"), AERROR::SUCCESS);
-  ASSERT_TRUE(gate->WaitForArrival());
+// A slow line, as the gates never open.
+TEST_P(UploadRace, NoChangeWaitsForTheEndOfAnUpload) {
+  UploadWaitBudget::SetGraceForTest(100);
+  const struct {
+    const char* command;
+    Tree expected;
+  } cases[] = {
+      {"printf edit 1<> old; printf edit 1<> new",
+       {{"old", "edit" + Document(1).substr(4)}, {"new", "edit" + Document(2).substr(4)}}},
+      {"printf saved > old; printf saved > new", {{"old", "saved"}, {"new", "saved"}}},
+      {"truncate -s 3 old new",
+       {{"old", Document(1).substr(0, 3)}, {"new", Document(2).substr(0, 3)}}},
+      {"for name in old new; do printf saved > x; mv x $name; done",
+       {{"old", "saved"}, {"new", "saved"}}},
+      {"mv old new", {{"new", Document(1)}}},
+      {"mv new old", {{"old", Document(2)}}},
+      {"mv old a; printf edit 1<> a; mv new b; printf edit 1<> b",
+       {{"a", "edit" + Document(1).substr(4)}, {"b", "edit" + Document(2).substr(4)}}},
+      {"rm old new", {}},
+  };
+  for (const auto& [command, expected] : cases) {
+    SCOPED_TRACE(command);
+    server->Put("dir/old", "old");
+    Mount();
+    const auto gates = {WriteAndHold("dir/old", Document(1)), WriteAndHold("dir/new", Document(2))};
+    Sh(std::string("cd dir; ") + command);
+    Sh("mv dir moved");
+    if (!Has(kFeaturePathIds | kFeatureStoredPathIds)) {
+      for (const auto& gate : gates) gate->Open();  // There what goes on is in nobody's way.
+    }
+    Tree all = {{"moved/", ""}};
+    for (const auto& [name, content] : expected) all["moved/" + name] = content;
+    ExpectEverywhere(all);
+    EXPECT_EQ(drive.events().Failures(), "");
+    Sh("rm -r moved");
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+    server->Heal();
+  }
+}
 
-  OpenFile file(drive / "a", O_WRONLY);
-  EXPECT_EQ(ErrnoOf(pwrite(file.fd(), "edit", 4, 200'000)), EIO);
-  EXPECT_EQ(ErrnoOf(ftruncate(file.fd(), 10)), EIO);
-  EXPECT_NE(ErrnoOf(open((drive / "a").c_str(), O_WRONLY | O_TRUNC)), 0);
-  file.Close();
-  gate->Open();
-  ExpectEverywhere({{"a", Document(1)}});
+// It has moved along with the folder, where the next upload waits for its turn, or looks at it.
+TEST_P(UploadRace, APartThatIsLeftOfADeletedFileKeepsNoFolder) {
+  UploadWaitBudget::SetGraceForTest(100);
+  const bool goes_on = !Has(kFeaturePathIds | kFeatureStoredPathIds);
+  server->SetWritesInPlace(!goes_on);
+  for (const bool is_looking : {false, true}) {
+    SCOPED_TRACE(is_looking);
+    server->MakeFolder("dir");
+    Mount({.ini = "simultaneous_background_upload=1"});
+    const auto first = WriteAndHold("dir/new", Document(1));
+    const auto busy =
+        is_looking ? server->Hold(Op::kInfo, "moved/new", 1) : server->Hold(Op::kUpload, "busy", 1);
+    if (!is_looking) WriteFile(drive / "busy", "x");
+    Sh("mv dir moved");
+    if (goes_on) first->Open();
+    if (!is_looking || !goes_on) {
+      ASSERT_TRUE(busy->WaitForArrival());
+    }
+    auto deleted = std::async(std::launch::async, [&] { Sh("rm -r moved"); });
+    deleted.wait_for(std::chrono::milliseconds(500));
+    busy->Open();
+    deleted.get();
+    ExpectEverywhere(is_looking ? Tree() : Tree{{"busy", "x"}});
+    Sh("rm -f busy");
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+    server->Heal();
+  }
 }
 
 TEST_P(UploadRace, ASecondSaveWaitsForTheFirstAndWins) {
@@ -116,8 +168,8 @@ TEST_P(UploadRace, ARenamedNewFileIsWholeOnTheServerAtEveryMoment) {
   EXPECT_EQ(Rename("download.part", "film"), 0);
   gate->Open();
   ASSERT_TRUE(drive.Settle());
-  if (!Has(kFeaturePathIds)) {  // There the item is moved, elsewhere sent again.
-    EXPECT_EQ(Summary(server->Content()), Summary({{"download.part", Document(1)}}));
+  if (!Has(kFeaturePathIds)) {  // There the item is moved, elsewhere sent anew.
+    EXPECT_EQ(server->Content(), Tree());
     EXPECT_EQ(EndsOf("film").back(), AERROR::ACCESS_DENIED);
     ASSERT_EQ(drive->UploadCacheRetry("film"), AERROR::SUCCESS);
   }

@@ -564,6 +564,15 @@ TEST_P(UploadCost, ADatabasesJournalIsSentOnlyWhenItStays) {
   EXPECT_EQ(server->Count(Op::kUpload), 1);
 }
 
+TEST_P(UploadCost, AFileThatHasAPassingNameFirstIsSentOnce) {
+  Mount();
+  Sh(R"(i=0; for name in .goutputstream-Ab12Cd .photo.jpg.aB3dEf letter.odt.XyZabc; do
+          echo x > $name; sleep 0.2; mv $name $((++i)); done)");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"1", "x\n"}, {"2", "x\n"}, {"3", "x\n"}}));
+  EXPECT_EQ(server->Count(Op::kUpload), 3);
+}
+
 TEST_P(UploadCost, CopiedJournalsHoldUpNoOtherFiles) {
   Mount({.ini = "simultaneous_background_upload=1"});
   Sh("for i in {1..20}; do echo x > $i-wal; done; echo x > document");

@@ -186,7 +186,7 @@ class File final : public FileOperation {
                                   const char* state);
 
   // file_upload_hooks.cpp
-  void QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) override;
+  void QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& left) override;
   void WatchForLateWrites() override;
 
   const std::shared_ptr<TreeContext> tree_;

@@ -222,8 +222,8 @@ AERROR File::ConfirmEmpty() {
   if (children().IsEmpty()) {
     // Uploads of deleted files are followed by their deletes. What outlasts the budget stays
     // pending, and the listing passes over it.
-    listing().AwaitUploads(std::chrono::milliseconds(UploadDrainBudgetMs()));
-    PathOpChain::Instance().WaitUnder(GetMountPoint(), BuildServerId(), UploadDrainBudgetMs());
+    listing().AwaitUploads(std::chrono::milliseconds(FolderDrainMs()));
+    PathOpChain::Instance().WaitUnder(GetMountPoint(), BuildServerId(), FolderDrainMs());
   }
   const auto list = [this] { return FetchList(true); };
   const std::shared_ptr<IProtocol_V2> connector = GetProtocol();

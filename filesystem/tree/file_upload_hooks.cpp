@@ -1,6 +1,7 @@
 // What the tree does for the upload layer: clearing away what an upload has left under a name that
 // its file no longer has, and watching a name on which a failed upload may still land.
 #include "common/log.h"
+#include "common/path.h"
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/tree/file.h"
 #include "filesystem/tree/inplace_watch.h"
@@ -15,6 +16,8 @@ struct LeftoverName {
   std::shared_ptr<File> FindClaimant(const File& in) const {
     const std::shared_ptr<File> holder = in.GetFileWithNoFetch(name);
     if (!holder || holder == deleted_file.lock() || holder->IsOfflineOnly()) return nullptr;
+    // Its item is still to be moved there, and the name must be free by then.
+    if (!lasting_ids && holder->HasDeferredMove()) return nullptr;
     const bool claims = lasting_ids ? holder->SnapshotId() == object_id
                                     : holder->HasServerId() || holder->HasEverBegunPut();
     return claims ? holder : nullptr;
@@ -35,22 +38,29 @@ struct LeftoverName {
 
 }  // namespace
 
-void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
-  const char* const key = target.item.id.c_str();
+void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& left) {
+  UnlinkedPutTarget target = left;
   if (target.item.id.empty()) return;
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   const auto folder = std::static_pointer_cast<File>(target.folder.lock());
   if (!protocol || !folder) {
     TS_LOG(WARNING, kLogFileSystem, "UNLINK-DEFERRED-DELETE SKIPPED (detached) key=%s result=%d",
-           key, target.result);
+           target.item.id.c_str(), target.result);
     return;
   }
   if (const std::string now = folder->BuildServerId(); now != target.parent) {
-    TS_LOG(WARNING, kLogFileSystem,
-           "UNLINK-DEFERRED-DELETE SKIPPED (moved) key=%s result=%d parent=%s -> %s", key,
-           target.result, target.parent.c_str(), now.c_str());
-    return;
+    // No upload runs while a folder above moves, so what it has left has moved along.
+    const bool is_path = target.item.id == JoinPath(target.parent, target.name);
+    if (!is_path) {
+      TS_LOG(WARNING, kLogFileSystem,
+             "UNLINK-DEFERRED-DELETE SKIPPED (moved) key=%s result=%d parent=%s -> %s",
+             target.item.id.c_str(), target.result, target.parent.c_str(), now.c_str());
+      return;
+    }
+    target.item.id = JoinPath(now, target.name);
+    target.parent = now;
   }
+  const char* const key = target.item.id.c_str();
 
   const LeftoverName leftover{.folder = folder,
                               .folder_id = target.parent,

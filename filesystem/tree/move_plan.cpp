@@ -21,17 +21,18 @@ std::optional<Route> ChooseRoute(const MoveFacts& facts) {
     return may_wait ? Route::kQueued : Route::kDirect;
   }
 
-  // The upload goes on under the old name, and the server then moves what has arrived.
-  const bool arrives =
-      facts.is_on_server || (facts.server.ids_follow_names && !facts.replaced_is_to_stay);
-  const bool can_follow = !facts.has_queued_upload &&
-                          (facts.server.rename_replaces || facts.replaced != Replaced::kOnServer);
-  if (arrives && can_follow) return Route::kDeferred;
+  if (facts.MayUploadGoOn()) return Route::kDeferred;
   if (facts.is_on_server) return std::nullopt;
   return Route::kUpload;  // A new file begins again, under the new name.
 }
 
 }  // namespace
+
+bool MoveFacts::MayUploadGoOn() const {
+  const bool arrives = is_on_server || (server.ids_follow_names && !replaced_is_to_stay);
+  const bool is_name_free = server.rename_replaces || replaced == Replaced::kNone;
+  return arrives && is_name_free && !becomes_local && !has_queued_upload;
+}
 
 bool MoveFacts::IsReplacedInTheWay() const {
   return replaced_is_uploading && !server.ids_follow_names &&

@@ -9,12 +9,15 @@
 struct MoveFacts {
   // The upload of the replaced file could end over the renamed one.
   bool IsReplacedInTheWay() const;
+  // The running upload ends under the old name, and the server then moves what has arrived. Else it
+  // is to be ended before the rename.
+  bool MayUploadGoOn() const;
 
   ServerTraits server;
 
   // ---- The file ----
   bool is_on_server = false;
-  bool is_uploading = false;       // That has outlasted the wait.
+  bool is_uploading = false;       // That goes on.
   bool has_queued_upload = false;  // Behind that one.
   bool is_settled = false;         // It has no changes, and no program writes it.
   bool changes_folder = false;
@@ -24,7 +27,7 @@ struct MoveFacts {
   // ---- What has the new name ----
   enum class Replaced { kNone, kUnsent, kOnServer };
   Replaced replaced = Replaced::kNone;
-  bool replaced_is_uploading = false;  // That has outlasted the wait.
+  bool replaced_is_uploading = false;  // That could not be ended.
   // A move would delete it, with its shares and versions. The content can go up into it instead.
   bool replaced_is_to_stay = false;
   // What else the server has there: looked up only where its move would replace that. Of a name

@@ -63,12 +63,8 @@ AERROR NodeMove::RenameFile() {
   return result;
 }
 
-void NodeMove::SettleUpload(UploadRow& row) {
-  // The kernel keeps the folder from other programs meanwhile. So a save by rename, which needs no
-  // answer from the server, doesn't wait for the pauses of an upload that fails.
-  const bool is_new_version = ReplacesServerItem() && !row.file->HasServerId();
-  row.dropped = row.file->jobs().WaitIfUploading(node_->UploadDrainBudgetMs(), &row.running,
-                                                 /*in_pauses=*/!is_new_version);
+void NodeMove::EndUpload(UploadRow& row) {
+  row.dropped = row.file->jobs().WaitIfUploading(&row.running);
 }
 
 AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
@@ -80,7 +76,8 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
     target.emplace(replaced_);
     SettleReplaced(*target);
   }
-  SettleUpload(row);
+  row.running = !node_->jobs().AwaitUpload();
+  if (!row.running) EndUpload(row);
 
   MovePlan plan;
   AERROR result = Decide(row, target, &plan);
@@ -102,7 +99,7 @@ void NodeMove::SettleReplaced(UploadRow& target) {
            "uploading; its server id comes at the end (tessara3#1334)",
            target.path.c_str(), replaced_->SnapshotId().c_str());
   }
-  SettleUpload(target);
+  EndUpload(target);
   if (target.running) {
     TS_LOG(ERROR, kLogFileSystem,
            "RENAME-REPLACE-TARGET-STILL-UPLOADING path=%s -- past the op wait budget "
@@ -113,11 +110,16 @@ void NodeMove::SettleReplaced(UploadRow& target) {
 }
 
 // Asks the server where it must. Neither file has another name or content when this fails.
-AERROR NodeMove::Decide(const UploadRow& row, const std::optional<UploadRow>& target,
-                        MovePlan* plan) {
+AERROR NodeMove::Decide(UploadRow& row, const std::optional<UploadRow>& target, MovePlan* plan) {
   node_->RefreshBeforeMove(ChangesFolder());
   FollowNewSpelling();
   MoveFacts facts = GatherFacts(row, target);
+  if (facts.is_uploading && !facts.MayUploadGoOn()) {
+    EndUpload(row);
+    facts.is_uploading = row.running;
+    facts.has_queued_upload = node_->jobs().HasPendingUploadJob();
+    facts.is_on_server = IsOnServer();
+  }
   if (const AERROR result = LookForUnseen(&facts)) return result;
   const std::optional<MovePlan> decided = PlanMove(facts);
   LogUploadsInTheWay(facts, decided);

@@ -60,15 +60,15 @@ class NodeMove {
     std::shared_ptr<File> file;
     std::string path;
     bool dropped = false;  // Its queued upload was taken back.
-    bool running = false;  // Its upload has outlasted the wait.
+    bool running = false;  // Its upload goes on.
   };
 
   // node_move.cpp
   AERROR RenameFile();
   AERROR RenameHeldFile(UploadRow& row, bool* upload_due);
-  void SettleUpload(UploadRow& row);
+  static void EndUpload(UploadRow& row);
   void SettleReplaced(UploadRow& target);
-  AERROR Decide(const UploadRow& row, const std::optional<UploadRow>& target, MovePlan* plan);
+  AERROR Decide(UploadRow& row, const std::optional<UploadRow>& target, MovePlan* plan);
   void FollowNewSpelling();
   MoveFacts GatherFacts(const UploadRow& row, const std::optional<UploadRow>& target);
   AERROR LookForUnseen(MoveFacts* facts);
@@ -93,8 +93,7 @@ class NodeMove {
 
   // node_move_folder.cpp
   AERROR RenameFolder();
-  bool SettleDescendantUploads(bool* waited);
-  std::vector<UploadRow> DrainDescendantUploads();
+  std::vector<UploadRow> EndUploadsBelow();
   AERROR MoveDrainedFolder();
   void RenewSubtree();
   void FollowCopies();

@@ -30,20 +30,11 @@ AERROR NodeMove::RenameFolder() {
   }
   const std::string old_id = node_->BuildServerId();
   const std::string path = node_->BuildPath('/');
-  bool waited = false;
-  if (server_.ids_are_paths && !SettleDescendantUploads(&waited) && !server_.ids_follow_names) {
-    TS_LOG(ERROR, kLogFileSystem,
-           "%s: subtree still uploading past the settle cap on a stored path-id backend - refusing "
-           "the directory rename: %s",
-           Operation(), path.c_str());
-    return AERROR::ACCESS_DENIED;
-  }
-
   std::vector<UploadRow> rows;
   AERROR result = AERROR::ACCESS_DENIED;
   {
     const UploadHold hold(*node_);
-    rows = DrainDescendantUploads();
+    rows = EndUploadsBelow();
     if (IsRequestInterrupted()) {
       result = AERROR::CANCEL;
     } else if (server_.ids_are_paths && std::ranges::any_of(rows, &UploadRow::running)) {
@@ -60,43 +51,32 @@ AERROR NodeMove::RenameFolder() {
     if (result == AERROR::SUCCESS) ShowUploadUnderNewName(row, row.dropped);
     if (row.dropped) row.file->RequeuePendingUpload();
   }
-  if (result == AERROR::SUCCESS && waited && NameKey(old_id) != NameKey(node_->SnapshotId())) {
+  if (result == AERROR::SUCCESS && !rows.empty() &&
+      NameKey(old_id) != NameKey(node_->SnapshotId())) {
     AwaitOldFolderGone(old_id);
   }
   return result;
 }
 
-// Lets the uploads below the folder, also those that are queued, run to their end.
-bool NodeMove::SettleDescendantUploads(bool* waited) {
-  const milliseconds cap(node_->GetConfig().samepar_settle_cap);
-  const auto deadline = steady_clock::now() + cap;
-  for (;;) {
-    File::Nodes files;
-    node_->CollectFiles(files);
-    std::erase_if(files, [](const auto& file) { return !file->HasPendingUpload(); });
-    if (files.empty()) return true;
-    *waited = true;
-    for (const auto& file : files) {
-      const auto left = std::chrono::ceil<milliseconds>(deadline - steady_clock::now());
-      if (left.count() > 0 && file->jobs().WaitAsyncJobs(left.count())) continue;
-      TS_LOG(WARNING, kLogFileSystem,
-             "%s: subtree still uploading after %d ms -- settle cap expired: %s",
-             "SettleDescendantUploadsBeforeMove", static_cast<int>(cap.count()),
-             node_->BuildPath('/').c_str());
-      return false;
-    }
-  }
-}
-
-// A row for each file below that is on its way to the server or should be.
-std::vector<NodeMove::UploadRow> NodeMove::DrainDescendantUploads() {
+// A row for each file below that is on its way to the server or should be. Where ids are paths, its
+// upload is ended when it outlasts the grace, which all of them share; else it goes on.
+std::vector<NodeMove::UploadRow> NodeMove::EndUploadsBelow() {
+  const unsigned long long cap = node_->GetConfig().samepar_settle_cap;
   File::Nodes files;
   node_->CollectFiles(files);
   std::vector<UploadRow> rows;
   for (const auto& file : files) {
     if (!file->IsModified() && !file->HasPendingUpload()) continue;
     UploadRow& row = rows.emplace_back(file);
-    SettleUpload(row);
+    row.running =
+        file->IsPutInFlight() && !(server_.ids_are_paths && file->jobs().AwaitUpload(cap));
+  }
+  for (const UploadRow& row : rows) {
+    if (row.running && server_.ids_are_paths) row.file->jobs().EndUploadForChange();
+  }
+  for (UploadRow& row : rows) {
+    if (row.running && !server_.ids_are_paths) continue;
+    EndUpload(row);
     if (row.running) {
       TS_LOG(ERROR, kLogFileSystem,
              "%s: descendant upload still in flight past the drain budget - %s",

@@ -1,5 +1,7 @@
 #include "filesystem/uploads/file_upload.h"
 
+#include <algorithm>
+
 #include "common/log.h"
 #include "common/scope_exit.h"
 #include "filesystem/base/wait_budget.h"
@@ -16,6 +18,10 @@ UploadObserver& FileUpload::observer() {
 
 unsigned long long FileUpload::UploadDrainBudgetMs() {
   return UploadWaitBudget::RemainingMs(GetConfig().upload_drain_timeout);
+}
+
+unsigned long long FileUpload::UploadGraceMs() {
+  return std::min(UploadWaitBudget::GraceMs(), UploadDrainBudgetMs());
 }
 
 void FileUpload::MarkUnlinked() {
@@ -105,9 +111,20 @@ void FileUpload::RunUploadJob(const _ASYNCJOB& job) {
   } else {
     leftovers().SettlePut(transfer, transfer.item, result);
   }
+  if (result != AERROR::SUCCESS && jobs().GivesWay()) SendAfterChange(transfer);
   ReportTransferEnd(transfer, UPLOAD_TYPE::kAsync, result);
   if (transfer.awaits_server) AwaitServer();
   observer().OnEnd(job.seq, result);
+}
+
+// It was ended for a change, which waits for this and drops what is queued here.
+void FileUpload::SendAfterChange(Transfer& transfer) {
+  if (IsUnlinked()) return;
+  transfer.superseded = true;
+  // The move would put a part of a new file there, perhaps over a whole one.
+  const bool may_move_part = transfer.snapshot.id.empty() && server().ids_are_paths;
+  if (HasDeferredMove() && may_move_part && SendUnderNewName()) return;
+  RequeuePendingUpload();
 }
 
 AERROR FileUpload::SendWithRetries(Transfer& transfer) {
@@ -175,6 +192,10 @@ AERROR FileUpload::UploadOnThisThread(bool announce, std::string* message) {
   if (shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
   const AERROR result = transfer.LookAfterwards(transfer.Send());
   if (result == AERROR::SUCCESS) observer().OnUploadedNow();
+  if (result != AERROR::SUCCESS && jobs().GivesWay()) {
+    SendAfterChange(transfer);
+    return AERROR::SUCCESS;  // What the program has saved is replaced, or goes up later.
+  }
   if (transfer.awaits_server) AwaitServer();
   if (shown || (announce && result != AERROR::SUCCESS)) {
     if (!shown) ReportUploadBegin(UPLOAD_TYPE::kSync);

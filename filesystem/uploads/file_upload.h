@@ -51,6 +51,13 @@ class FileUpload : public FileCache,
   bool IsModified() override { return FileState::IsModified(); }
   // What is left of the thread's UploadWaitBudget, else upload_drain_timeout.
   unsigned long long UploadDrainBudgetMs();
+  // How long an upload may still go on that is in the way of this thread's request.
+  unsigned long long UploadGraceMs();
+  // Before a folder is deleted: for what is still under way below it. Where ids last, it takes
+  // along what arrives later.
+  unsigned long long FolderDrainMs() {
+    return server().ids_are_paths ? UploadDrainBudgetMs() : UploadGraceMs();
+  }
 
   // ---- Queueing and running jobs (file_upload.cpp, deferred_move.cpp) ----
 
@@ -148,6 +155,7 @@ class FileUpload : public FileCache,
   void RunJob(const Job& job);
   void RunUploadJob(const _ASYNCJOB& job);
   AERROR SendWithRetries(Transfer& transfer);
+  void SendAfterChange(Transfer& transfer);
   bool IsDriveGoingAway();
   void AwaitServer();
   AERROR AskServer();  // Any answer tells that it is there.

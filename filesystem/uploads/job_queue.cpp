@@ -1,6 +1,7 @@
 #include "filesystem/uploads/job_queue.h"
 
 #include <algorithm>
+#include <cctype>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -19,10 +20,23 @@ constexpr milliseconds kQueueCheck{50};
 
 // SQLite deletes its journal right after it has closed it. One that an outage then left on the
 // server would undo the transaction at the next look into the database.
-constexpr std::chrono::seconds kJournalLife{2};
+// And programs give what they have just written under a passing name the right one.
+constexpr std::chrono::seconds kPassingLife{2};
 
-bool IsDatabaseJournal(std::string_view name) {
-  return name.ends_with("-journal") || name.ends_with("-wal");
+// ".goutputstream-Ab12Cd", ".photo.jpg.Ab12Cd": six letters and digits, as mkstemp chooses them.
+bool HasRandomEnd(std::string_view name) {
+  constexpr size_t kLength = 6;
+  if (name.size() <= kLength + 1) return false;
+  const std::string_view end = name.substr(name.size() - kLength);
+  const char separator = name[name.size() - kLength - 1];
+  const auto is_lower = [](unsigned char letter) { return std::islower(letter); };
+  return (separator == '.' || separator == '-') &&
+         std::ranges::all_of(end, [](unsigned char letter) { return std::isalnum(letter); }) &&
+         !std::ranges::all_of(end, is_lower);  // Which is a word.
+}
+
+bool IsPassingName(std::string_view name) {
+  return name.ends_with("-journal") || name.ends_with("-wal") || HasRandomEnd(name);
 }
 
 }  // namespace
@@ -62,11 +76,11 @@ JobQueue::Job JobQueue::Pick() {
     return !jobs_.empty() && (jobs_.front()->type == _ASYNCJOB::kUpload ||
                               jobs_.front()->type == _ASYNCJOB::kSetFileTime);
   };
-  const bool is_passing = !node_.HasServerId() && IsDatabaseJournal(node_.SnapshotFilename());
+  const bool is_passing = !node_.HasServerId() && IsPassingName(node_.SnapshotFilename());
   Lock lock(lock_);
   if (is_passing && !jobs_.empty() && jobs_.front()->type == _ASYNCJOB::kUpload) {
     // Copied ones wait together, or each would hold up a worker.
-    const auto left = jobs_.front()->asked.time + kJournalLife - platform::Now();
+    const auto left = jobs_.front()->asked.time + kPassingLife - platform::Now();
     changed_.wait_for(lock, left, [this] { return jobs_.empty(); });
   }
   while (must_wait() && !WaitUnheld(lock, kQueueCheck.count(), [this] { return !!sync_upload_; })) {
@@ -90,6 +104,7 @@ void JobQueue::EndUploadLocked() {
   node_.leftovers().ForgetSettledPutLocked();
   upload_place_.clear();
   dropped_asked_.reset();
+  gives_way_ = false;
   if (CountJobsLocked(_ASYNCJOB::kUpload) == 0) node_.SetUploadState(UPLOAD_STATE::NONE);
 }
 
@@ -111,8 +126,9 @@ void JobQueue::SetUploadPauses(bool pauses) {
 bool JobQueue::WaitUploadRetryBackoff(unsigned long long ms) {
   SetUploadPauses(true);
   Lock lock(lock_);
-  const bool ends = changed_.wait_for(lock, std::chrono::milliseconds(ms),
-                                      [this] { return cancelled_ || node_.IsUnlinked(); });
+  const bool ends = changed_.wait_for(lock, std::chrono::milliseconds(ms), [this] {
+    return cancelled_ || gives_way_ || node_.IsUnlinked();
+  });
   upload_pauses_ = false;
   return !ends;
 }
@@ -235,15 +251,64 @@ bool JobQueue::WaitUploadDrain(Lock& lock, unsigned long long ms, const std::fun
   return false;
 }
 
-bool JobQueue::WaitIfUploading(unsigned long long ms, bool* abandoned, bool in_pauses) {
+bool JobQueue::AwaitUpload(unsigned long long most_ms) {
+  const unsigned long long grace = node_.UploadGraceMs();
+  Lock lock(lock_);
+  return AwaitUploadLocked(lock, most_ms ? std::min(most_ms, grace) : grace);
+}
+
+// True also when the program is being ended, which is no reason to end the upload.
+bool JobQueue::AwaitUploadLocked(Lock& lock, unsigned long long ms) {
+  const auto rests = [this] { return !IsPutInFlightLocked() || upload_pauses_; };
+  const WaitResult result = WaitInterruptibly(changed_, lock, milliseconds(ms), rests);
+  return result == WaitResult::kInterrupted || !IsPutInFlightLocked();
+}
+
+void JobQueue::EndUploadForChange() {
+  std::lock_guard lock(lock_);
+  EndUploadForChangeLocked();
+}
+
+void JobQueue::EndUploadForChangeLocked() {
+  if (!IsPutInFlightLocked() || abort_foreign_upload_) return;
+  const auto& handle = sync_upload_ ? sync_upload_ : jobs_.front()->handle;
+  if (!handle->IsOpened()) return;  // It was cancelled, and none is to follow it.
+  TS_LOG(MESSAGE, kLogFileSystem,
+         "UPLOAD-GIVES-WAY name=%s sent=%lld -- a program changes the file",
+         node_.SnapshotFilename().c_str(), handle->position.load());
+  gives_way_ = true;
+  if (!sync_upload_) dropped_asked_ = jobs_.front()->asked;
+  handle->SetClose();
+  changed_.notify_all();
+}
+
+// Where ids last, only the server's answer tells what is to be deleted. So one that has all of the
+// content is heard out.
+void JobQueue::EndUploadOfDeleted() {
+  const bool needs_answer = !node_.server().ids_are_paths;
+  const long long size = node_.Size();
+  std::lock_guard lock(lock_);
+  if (!IsPutInFlightLocked()) return;
+  const auto& handle = sync_upload_ ? sync_upload_ : jobs_.front()->handle;
+  if (!needs_answer || handle->position < size) EndUploadForChangeLocked();
+}
+
+bool JobQueue::GivesWay() {
+  std::lock_guard lock(lock_);
+  return gives_way_;
+}
+
+bool JobQueue::WaitIfUploading(bool* abandoned) {
   // A move or a save that was dropped would not come again, so those are waited for as well.
   const auto busy = [this] {
     return sync_upload_ || IsJobRunningLocked() || CountJobsLocked(_ASYNCJOB::kMove) > 0 ||
            CountJobsLocked(_ASYNCJOB::kSave) > 0;
   };
   Lock lock(lock_);
-  const auto goes_on = [&] { return busy() && (in_pauses || !upload_pauses_); };
-  const bool drained = WaitUploadDrain(lock, ms, goes_on, "async-jobs") && !busy();
+  if (!AwaitUploadLocked(lock, node_.UploadGraceMs())) EndUploadForChangeLocked();
+  const unsigned long long limit =
+      gives_way_ ? node_.GetConfig().upload_cancel_timeout : node_.UploadDrainBudgetMs();
+  const bool drained = WaitUploadDrain(lock, limit, busy, "async-jobs");
   if (abandoned) *abandoned = !drained;
   if (!drained || jobs_.empty()) return false;
   const Moment asked = jobs_.front()->asked;
@@ -327,6 +392,7 @@ int JobQueue::AbortInflightUploads() {
     return open;
   };
   std::lock_guard lock(lock_);
+  gives_way_ = false;
   if (IsJobRunningLocked() && close(jobs_.front()->handle)) {
     note("job (type " + std::to_string(jobs_.front()->type) + ")");
   }

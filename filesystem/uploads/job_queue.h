@@ -81,11 +81,19 @@ class JobQueue {
   // ---- Waits and cancellation ----
   // All are interruptible. A time of 0 means no limit.
 
-  // Waits for the running job, for queued moves and for an UploadNow; then drops queued uploads
-  // and answers whether there were any: the caller must see to a new one. When the wait gives up,
-  // `abandoned` is set and nothing is dropped. `in_pauses`: else it gives up as soon as a failed
-  // upload pauses before its next attempt.
-  bool WaitIfUploading(unsigned long long ms, bool* abandoned, bool in_pauses = true);
+  // For a change, under an UploadHold. A running upload has the request's grace to land
+  // (UploadWaitBudget), or less; one that has failed and pauses has none. False when it still runs.
+  bool AwaitUpload(unsigned long long most_ms = 0);
+  // Ends it then, and queues it again. No wait.
+  void EndUploadForChange();
+  // Both, and waits for its end, for another running job and for queued moves; then drops queued
+  // uploads and answers whether there were any: the caller must see to a new one. When the wait
+  // gives up, `abandoned` is set and nothing is dropped.
+  bool WaitIfUploading(bool* abandoned);
+  // Whether the running upload was ended for a change.
+  bool GivesWay();
+  // The file is deleted, and its upload's end deletes what that leaves. No wait.
+  void EndUploadOfDeleted();
   // Until no job is queued or running, nor an UploadNow. False when it gave up.
   bool WaitAsyncJobs(unsigned long long ms);
   // True when an upload was among them.
@@ -129,6 +137,8 @@ class JobQueue {
  private:
   // `busy` is asked under the lock.
   bool WaitUnheld(Lock& lock, unsigned long long ms, const std::function<bool()>& busy);
+  bool AwaitUploadLocked(Lock& lock, unsigned long long ms);
+  void EndUploadForChangeLocked();
   bool WaitUploadDrain(Lock& lock, unsigned long long ms, const std::function<bool()>& busy,
                        const char* label);
   bool IsHeldByOthers() const;
@@ -146,10 +156,11 @@ class JobQueue {
   std::list<Job> jobs_;
   std::shared_ptr<_FS_HANDLE_EXT> sync_upload_;  // The handle of the running UploadNow.
   std::function<void()> abort_foreign_upload_;
-  // That of a dropped upload, whose successor takes it over.
+  // That of a dropped or ended upload, whose successor takes it over.
   std::optional<Moment> dropped_asked_;
   std::string upload_place_;  // Empty until the running upload stands in the PathOpChain.
   bool upload_pauses_ = false;
+  bool gives_way_ = false;
   std::string former_name_;
 
   std::atomic<int> holds_ = 0;  // Read without the lock by the files below.

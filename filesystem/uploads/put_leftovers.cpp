@@ -44,7 +44,7 @@ UnlinkedPutTarget PutLeftovers::TargetOf(const Transfer& transfer, const _FS_FIL
 void PutLeftovers::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, AERROR result) {
   UnlinkedPutTarget target = TargetOf(transfer, item, result);
   JobQueue::Lock lock = node_.jobs().TakeLock();
-  if (transfer.IsNameTaken(result) || (transfer.is_new && transfer.HasSentNothing())) {
+  if (transfer.IsNameTaken(result) || (transfer.is_new && transfer.HasLeftNothing(result))) {
     target.item.id.clear();  // No delete of this file may reach another of its name.
     ever_begun_put_ = false;
   }
@@ -58,7 +58,9 @@ void PutLeftovers::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, 
     settled_put_ = std::make_unique<UnlinkedPutTarget>(std::move(target));
     return;
   }
-  failed_put_leftover_.reset();
+  // This attempt may have sent nothing after one that has left a part.
+  const std::unique_ptr<UnlinkedPutTarget> earlier = std::move(failed_put_leftover_);
+  if (target.item.id.empty() && earlier) target = *earlier;
   lock.unlock();
   target.place = transfer.ticket->entry();
   node_.QueueDeleteForUnlinkedUpload(target);
@@ -82,6 +84,10 @@ std::string PutLeftovers::TakeServerDeleteDebt() {
          settled ? "the PUT already ended while its upload is finishing; deleting what it left now"
                  : "the in-flight upload's end deletes what its PUT leaves");
   if (settled) node_.QueueDeleteForUnlinkedUpload(*settled);
+  if (!settled) {
+    node_.LeaveCopy(written);  // Which then still stands there.
+    node_.jobs().EndUploadOfDeleted();
+  }
   return written;
 }
 

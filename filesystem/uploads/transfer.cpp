@@ -69,6 +69,12 @@ bool Transfer::HasSentNothing() const {
   return handle->position == _FS_HANDLE::kNothingStored || (item.size > 0 && handle->position == 0);
 }
 
+bool Transfer::HasLeftNothing(AERROR result) const {
+  // Such a server has made the file, or emptied it, before it takes the first byte.
+  const bool may_be_empty = result == AERROR::UPLOAD_CANCELED && node_.server().writes_in_place;
+  return may_be_empty ? handle->position == _FS_HANDLE::kNothingStored : HasSentNothing();
+}
+
 bool Transfer::IsGivenUp() const {
   return !handle->IsOpened() || node_.IsUnlinked() || node_.GetFileSystem()->IsGoingAway();
 }
@@ -120,8 +126,8 @@ AERROR Transfer::SendOnce() {
   _FS_FILE_V2 stored = item;
   if (sending) result = Put(*protocol, stored);
   if (result != AERROR::SUCCESS && !handle->IsOpened()) result = AERROR::UPLOAD_CANCELED;
-  if (result != AERROR::SUCCESS && node_.server().ids_are_paths && handle->position > 0 &&
-      stored.id.empty()) {
+  if (sending && result != AERROR::SUCCESS && node_.server().ids_are_paths &&
+      !HasLeftNothing(result) && stored.id.empty()) {
     stored.id = JoinPath(parent_id, stored.name);  // There lies the part that has arrived.
   }
   // Somebody else has saved a file there, or may do so before the next attempt.
@@ -139,8 +145,9 @@ AERROR Transfer::Conclude(IProtocol_V2* protocol, const _FS_FILE_V2& stored, AER
     ApplySuccess(*protocol, stored);
     return result;
   }
-  TS_LOG(ERROR, kLogFileSystem, "AsyncJobUpload: Upload failed: %s. Protocol returns %s (%s)",
-         path.c_str(), message.c_str(), GetAERRORA(result));
+  TS_LOG_AT(node_.jobs().GivesWay() ? LOGLEVEL::MESSAGE : LOGLEVEL::ERROR, kLogFileSystem,
+            "AsyncJobUpload: Upload failed: %s. Protocol returns %s (%s)", path.c_str(),
+            message.c_str(), GetAERRORA(result));
   if (IsNameTaken(result) && node_.HasDeferredMove()) {
     node_.SendUnderNewName();  // The move would take the other file along.
     superseded = true;

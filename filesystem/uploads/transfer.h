@@ -33,6 +33,8 @@ class Transfer {
   }
   // Whether the last attempt has surely sent none of the content, as to a server out of reach.
   bool HasSentNothing() const;
+  // Nor left a new file empty. `result` is that attempt's.
+  bool HasLeftNothing(AERROR result) const;
   // The handle was closed, the file deleted, or the drive is going away.
   bool IsGivenUp() const;
 

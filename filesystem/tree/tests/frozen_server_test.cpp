@@ -148,18 +148,21 @@ TEST_P(SilentServer, KeepsNoFolderFromOtherPrograms) {
   Sh("cat docs/*");
   server->Hold(Op::kAny);
   const auto begun = std::chrono::steady_clock::now();
+  // Where ids last, what is on its way to the server is renamed without its answer.
+  const bool is_moved = !Has(kFeaturePathIds);
+  const std::string timed_out = "Connection timed out\n";
   EXPECT_EQ(Sh(kWhy + "cd docs; echo mine > cached; sleep 0.5;"
                       "why mv cached x & sleep 1; why mv unread y; wait"),
-            "Connection timed out\nConnection timed out\n");
+            is_moved ? timed_out : timed_out + timed_out);
   ExpectAWaitOf3Seconds("mv unlisted/a z");
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 40s);
 
   server->Put("docs/unread", "a colleague's");
   server->Heal();
   ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->ContentOf("docs/cached"), "mine\n");
+  EXPECT_EQ(server->ContentOf(is_moved ? "docs/x" : "docs/cached"), "mine\n");
   EXPECT_EQ(server->ContentOf("docs/unread"), "a colleague's");
-  EXPECT_EQ(server->ContentOf("docs/x"), std::nullopt);
+  EXPECT_EQ(server->ContentOf(is_moved ? "docs/cached" : "docs/x"), std::nullopt);
   EXPECT_EQ(server->ContentOf("docs/y"), std::nullopt);
 }
 
@@ -190,7 +193,7 @@ TEST_P(SilentServer, IsNotOneThatHangsOverOneFile) {
   auto moved = std::async([&] { Sh("cd docs; echo mine > cached; sleep 0.5; mv cached x"); });
   std::this_thread::sleep_for(22s);
   Sh("mv unlisted/a unlisted/b");
-  EXPECT_EQ(moved.wait_for(0s), std::future_status::timeout);
+  EXPECT_EQ(moved.wait_for(0s), std::future_status::ready) << "it waits for no upload";
 
   server->Heal();
   moved.get();

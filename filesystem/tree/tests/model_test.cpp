@@ -13,6 +13,7 @@
 
 #include "common/log.h"
 #include "common/text.h"
+#include "filesystem/base/wait_budget.h"
 #include "filesystem/tests/drive_fixture.h"
 #include "platform/clock.h"
 #include "platform/disk.h"
@@ -205,6 +206,11 @@ class Steps {
 
 class Model : public test::DriveTest {
  protected:
+  void SetUp() override {
+    UploadWaitBudget::SetGraceForTest(3);  // So that changes end uploads all the time.
+    server->SetWritesInPlace(GetParam() == test::kStoredPaths);
+  }
+
   static unsigned Seed(unsigned variant) {
     return variant + ParseInteger(OrEmpty(getenv("TS_TEST_SEED"))).value_or(0) * 10;
   }
@@ -262,7 +268,10 @@ class Model : public test::DriveTest {
     ASSERT_TRUE(drive.Settle());
     const Tree shown = Digests(test::ReadTree(drive.path()));
     ASSERT_EQ(Digests(server->Content()), shown);
-    for (const char* stall : {"TIMED OUT", "past budget", "still pending after"}) {
+    // Where ids last, a folder goes with what is still under way below it.
+    std::vector<std::string> stalls = {"TIMED OUT", "past budget"};
+    if (Has(kFeaturePathIds | kFeatureStoredPathIds)) stalls.push_back("still pending after");
+    for (const std::string& stall : stalls) {
       EXPECT_EQ(drive.log().find(stall), std::string::npos) << stall;
     }
   }

@@ -347,18 +347,23 @@ TEST_P(Rename, WaitingUploadsArriveAtTheNewPlaceOnly) {
   EXPECT_EQ(drive.events().Failures(), "");
 }
 
-TEST_P(Rename, AFolderWhoseUploadsDoNotEndIsRefusedWhereIdsArePaths) {
-  server->MakeFolder("docs");
-  Mount({.ini = "upload_drain_timeout=300\nsamepar_settle_cap=100"});
-  const auto gate = server->Hold(Op::kUpload);
-  WriteFile(drive / "docs/a", "text");
-  ASSERT_TRUE(gate->WaitForArrival());
+// Where ids are paths they begin again there.
+TEST_P(Rename, AFolderDoesNotWaitForTheUploadsBelowIt) {
+  server->Put("docs/a", "old");
+  Mount();
+  const auto gate = server->Hold(Op::kUpload, test::CallScript::kAnyPath, 3);
+  Sh("cd docs; printf text > a; printf text > b; mkdir deep; printf text > deep/c");
+  ASSERT_TRUE(gate->WaitForArrival(3));
 
-  const bool refused = Has(kFeaturePathIds | kFeatureStoredPathIds);
-  EXPECT_EQ(Move("docs", "papers"), refused ? EACCES : 0);
+  const auto begun = std::chrono::steady_clock::now();
+  EXPECT_EQ(Move("docs", "papers"), 0);
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 5s);
   gate->Open();
-  const std::string folder = refused ? "docs/" : "papers/";
-  ExpectEverywhere({{folder, ""}, {folder + "a", "text"}});
+  ExpectEverywhere({{"papers/", ""},
+                    {"papers/a", "text"},
+                    {"papers/b", "text"},
+                    {"papers/deep/", ""},
+                    {"papers/deep/c", "text"}});
 }
 
 TEST_P(Rename, AListingThatIsBeingAppliedDoesNotGiveAMovedFolderItsOldId) {
