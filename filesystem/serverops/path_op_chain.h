@@ -3,8 +3,8 @@
 // Deletes and moves are run by the chain, as jobs of the meta queue, at most four at a time. An
 // upload, or a move that its caller makes itself, only reserves a place (PathOpTicket). A delete
 // that its guard holds back is parked, and so is what gets no answer until the server is back: they
-// take none of the four places. An entry
-// starts when all earlier ones on its keys have completed, whatever their result.
+// take none of the four places. An entry starts when all earlier ones on its keys have completed,
+// whatever their result.
 //
 // `scope` is the drive's mount point and `path` a server id, or a folder's id, "/" and a name.
 // Thread-safe. The chain's lock is a leaf and no callback runs under it, so the questions may be
