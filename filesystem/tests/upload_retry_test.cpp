@@ -4,6 +4,7 @@
 #include <future>
 #include <thread>
 
+#include "common/path.h"
 #include "filesystem/tests/upload_fixture.h"
 #include "platform/clock.h"
 #include "platform/disk.h"
@@ -32,6 +33,54 @@ TEST_P(UploadRetry, PassingFailuresAreRetriedWithGrowingPauses) {
   EXPECT_GE(attempts[1] - attempts[0], 100ms);
   EXPECT_GE(attempts[2] - attempts[1], 200ms);
   EXPECT_THAT(EndsOf("a"), ElementsAre(AERROR::SUCCESS));
+}
+
+// Like WebDAV, where a missing folder passes for a busy server.
+TEST_P(UploadRetry, AFolderThatHasGoneHoldsUpNoUploads) {
+  const bool has_real_folders = GetParam() != kRealIds;
+  server->SetWritesInPlace(GetParam() == kStoredPaths);  // Else its folders are mere prefixes.
+  for (const bool is_disk_lost : {false, true}) {
+    SCOPED_TRACE(is_disk_lost);
+    server->MakeFolder("docs/deep");
+    server->Put("papers/old", "x");
+    Mount({.ini = "simultaneous_background_upload=1\nupload_retry_count=5"});
+    const auto gate = server->Hold(Op::kUpload, "docs/deep/1", 1);
+    Sh("ls docs/deep papers; for i in 1 2 3; do printf $i > docs/deep/$i; done");
+    ASSERT_TRUE(gate->WaitForArrival());
+    server->Remove("docs");
+    if (is_disk_lost) server->Remove("papers");
+    server->OnCall(Op::kUpload, [this](const Call& call) {
+      return server->IdOf(ParentPath(call.path)).empty() ? AERROR::RETRY : AERROR::SUCCESS;
+    });
+    const auto begun = Clock::now();
+    gate->Open();
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_LT(Clock::now() - begun, 5s);
+
+    Tree expected = {{"docs/", ""}, {"docs/deep/", ""}};
+    for (const std::string name : {"1", "2", "3"}) expected["docs/deep/" + name] = name;
+    if (is_disk_lost) {
+      EXPECT_EQ(server->Content(), Tree()) << "what is stored now would be hidden later";
+      server->MakeFolder("docs/deep");
+    } else {
+      expected.insert({{"papers/", ""}, {"papers/old", "x"}});
+    }
+    if (!has_real_folders) expected = server->Content();  // A folder that is made has another id.
+    for (const char* path : {"docs/deep/1", "docs/deep/2", "docs/deep/3"}) {
+      const bool waits = is_disk_lost || !has_real_folders;
+      EXPECT_EQ(EndsOf(path).back(), waits ? AERROR::PATH_NOT_FOUND : AERROR::SUCCESS);
+      if (waits) {
+        EXPECT_EQ(drive->UploadCacheRetry(path), AERROR::SUCCESS);
+      }
+    }
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->Content(), expected);
+    ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+    server->Heal();
+    for (const char* name : {"docs", "papers"}) {
+      if (!server->IdOf(name).empty()) server->Remove(name);
+    }
+  }
 }
 
 TEST_P(UploadRetry, EachKindOfFailureGetsItsNumberOfAttemptsAndOneReport) {

@@ -174,6 +174,14 @@ class FileUpload : public FileCache,
   bool SendUnderNewName();  // False when it can't.
   void AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved);
 
+  // lost_folder.cpp, on a folder
+  // When an upload into it has failed. SUCCESS: the server has it, and `is_back` tells whether it
+  // was made again since then. That is done here where folders are real, also with those above it,
+  // unless the nearest one that is left is empty. A "not found" means that it stays gone.
+  AERROR BringBackFolder(platform::TimePoint since, bool* is_back);
+  AERROR FindFolder(IProtocol_V2& protocol, platform::TimePoint since, bool* is_back);
+  AERROR MakeFolderAgain(IProtocol_V2& protocol, platform::TimePoint since, bool* is_back);
+
   // others_work.cpp
   struct FoundCopy {
     _FS_FILE_V2 item;

@@ -125,6 +125,7 @@ AERROR Transfer::SendOnce() {
   const bool sending = result == AERROR::SUCCESS;
   _FS_FILE_V2 stored = item;
   if (sending) result = Put(*protocol, stored);
+  if (sending && result != AERROR::SUCCESS) result = PutIntoLostFolder(*protocol, stored, result);
   if (result != AERROR::SUCCESS && !handle->IsOpened()) result = AERROR::UPLOAD_CANCELED;
   if (sending && result != AERROR::SUCCESS && node_.server().ids_are_paths &&
       !HasLeftNothing(result) && stored.id.empty()) {
@@ -288,6 +289,21 @@ AERROR Transfer::Put(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
            path.c_str(), item.size, result);
   }
   return result;
+}
+
+// Somebody may have renamed or deleted the folder. No further attempt would mend that, and each
+// keeps one of the few threads for long.
+AERROR Transfer::PutIntoLostFolder(IProtocol_V2& protocol, _FS_FILE_V2& stored, AERROR result) {
+  const std::shared_ptr<FileUpload> parent = folder.lock();
+  const bool is_heard = result != AERROR::TIMEDOUT && result != AERROR::PENDING &&
+                        result != AERROR::ALREADY_EXISTS && result != AERROR::SERVER_CONNECT_FAILED;
+  if (!is_heard || !parent || IsGivenUp()) return result;
+  bool is_back = false;
+  const AERROR there = parent->BringBackFolder(begun_, &is_back);
+  if (IsNotFound(there)) return AERROR::PATH_NOT_FOUND;
+  if (there != AERROR::SUCCESS || !is_back || IsGivenUp()) return result;
+  stored = item;
+  return Put(protocol, stored);
 }
 
 AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {

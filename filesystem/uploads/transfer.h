@@ -77,6 +77,7 @@ class Transfer {
   void NoteIfLanded(_FS_FILE_V2 found, const std::string& id, unsigned long long content);
   AERROR SecureContent();
   AERROR Put(IProtocol_V2& protocol, _FS_FILE_V2& stored);
+  AERROR PutIntoLostFolder(IProtocol_V2& protocol, _FS_FILE_V2& stored, AERROR result);
   AERROR PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored);
   AERROR CheckNameIsOurs(IProtocol_V2& protocol, const _FS_FILE_V2& stored);
   bool HasArrived(IProtocol_V2& protocol, const SentContent& sent, const _FS_FILE_V2& stored);

@@ -184,7 +184,12 @@ TEST_P(RemoteChange, ARenameOfTheFolderSparesTheUploadBelowIt) {
   gate->Open();
   ASSERT_TRUE(drive.Settle());
 
-  if (Has(kFeaturePathIds | kFeatureStoredPathIds)) {
+  if (Has(kFeaturePathIds)) {
+    // It stands in the folder that was made again for it, beside the colleague's.
+    EXPECT_EQ(server->ContentOf("docs/deep/edited"), "ours");
+    EXPECT_EQ(server->ContentOf("papers/deep/edited"), "old");
+    EXPECT_TRUE(Shows(server->Content()));
+  } else if (Has(kFeatureStoredPathIds)) {
     // The upload had nowhere to go.
     ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
     EXPECT_EQ(drive.Kept()["docs/deep/edited"], "ours");
