@@ -72,6 +72,9 @@ Reply pool::Run(const Request& request) {
     if (!session && reply.code == Reply::kTooLate) NoteChange(request, true);
     if (!session) return reply;
     const bool signed_in = reply.ok();
+    // Who has given up in the queue leaves the session to the next. A new one may take long.
+    if (signed_in && request.handle && !request.handle->IsOpened())
+      return {.code = CURLE_ABORTED_BY_CALLBACK};
     if (signed_in && session->IsForgotten(request.handle, rest)) {
       reply.code = CURLE_OPERATION_TIMEDOUT;
       continue;

@@ -410,6 +410,15 @@ TEST_P(Pool, ASignInWithoutAnAnswerSaysNothingOfThePassword) {
   EXPECT_TRUE(pool.Run(listing_).ok());
 }
 
+TEST_P(Pool, WhoHasGivenUpWaitingCostsNoSession) {
+  const auto given_up = std::make_shared<_FS_HANDLE>();
+  ASSERT_TRUE(pool_.Run(listing_).ok());
+  given_up->SetClose();
+  EXPECT_EQ(pool_.Run({.handle = given_up}).code, CURLE_ABORTED_BY_CALLBACK);
+  EXPECT_TRUE(pool_.Run(listing_).ok());
+  EXPECT_EQ(CountSignIns(), 1u + 1u);
+}
+
 TEST_P(Pool, FailedSignInsGiveTheirPlacesBack) {
   server_.Stop();
   for (int i = 0; i < 5; ++i) EXPECT_EQ(pool_.Run(listing_).code, Reply::kNoSession);
