@@ -42,8 +42,7 @@ AERROR PathService::Read(const char* id, long long offset, long long length,
     Sign(curl);
     return Download(curl, read);
   });
-  const bool is_told = result == AERROR::SUCCESS || result == AERROR::TIMEDOUT;
-  return read.Result(is_told ? result : AERROR::FILE_READ_FAILED);
+  return read.ResultOrReadFailed(result);
 }
 
 AERROR PathService::Ask(const char* name, const RequestBuilder& builder,
