@@ -38,4 +38,3 @@ void ReleaseLogger(const char* name);
 
 // How many files one logger keeps, the current one included.
 void SetLogFileCountLimit(int count);
-int GetLogFileCountLimit();

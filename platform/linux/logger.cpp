@@ -137,4 +137,3 @@ void ReleaseLogger(const char* name) {
 }
 
 void SetLogFileCountLimit(int count) { g_file_count = std::max(count, 1); }
-int GetLogFileCountLimit() { return g_file_count; }
