@@ -67,7 +67,7 @@ struct ICacheObj {
 
   // The same for the bytes before `end`. It is CANCEL as soon as `give_up` says so, which is asked
   // every few milliseconds and may call nothing of this object but GetCachedBytes. Without a
-  // `fetch` it only tells whether they are there.
+  // `fetch` it only tells whether they are there. CACHE_WRITE_FAILED when the disk can't hold them.
   virtual AERROR FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up) = 0;
 
   // For who is about to read from the beginning: has as much fetched as a first read asks for, and

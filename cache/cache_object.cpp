@@ -31,6 +31,11 @@ bool IsValid(const Request* request) {
          IsValidSize(request->length) && IsValidSize(request->offset + request->length);
 }
 
+// For who may get the bytes past the cache.
+AERROR AsRead(AERROR failure) {
+  return failure == AERROR::CACHE_WRITE_FAILED ? AERROR::FILE_READ_FAILED : failure;
+}
+
 }  // namespace
 
 bool IsValidSize(long long size) { return kAnyFile.Contains(size); }
@@ -54,7 +59,7 @@ AERROR CacheObject::Read(_READDATA* request) {
                                   milliseconds(request->wait_budget_ms)};
   const Content::Pin pin(*content_, range);
   for (;;) {
-    if (const AERROR failure = fetcher_->Obtain(range, client)) return failure;
+    if (const AERROR failure = fetcher_->Obtain(range, client)) return AsRead(failure);
     const AERROR result = content_->Read(range, request->buffer, &request->done);
     if (result != AERROR::RETRY) return result;
   }
@@ -79,7 +84,7 @@ AERROR CacheObject::FillEmptySectors(IFetch* fetch, std::shared_ptr<_FS_HANDLE> 
   const auto give_up = [&] { return limit_ms > 0 && steady_clock::now() >= end; };
   const AERROR result =
       fetcher_->ObtainAll(kAnyFile, {.source = fetch, .handle = handle.get(), .give_up = give_up});
-  return result == AERROR::CANCEL ? AERROR::TIMEDOUT : result;
+  return result == AERROR::CANCEL ? AERROR::TIMEDOUT : AsRead(result);
 }
 
 AERROR CacheObject::FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up) {

@@ -26,6 +26,7 @@ AERROR Download::Run() {
   thread_ = std::this_thread::get_id();
   const Clock::time_point began = Clock::now();
   const AERROR result = CallSource();
+  if (store_result_ == AERROR::CACHE_WRITE_FAILED) return store_result_;
   if (store_result_ != AERROR::SUCCESS) return AERROR::FILE_READ_FAILED;
   if (result != AERROR::SUCCESS && next_ < end_) return result;
   Measure(began);

@@ -11,6 +11,7 @@
 AERROR FileOperation::Flush(_FS_HANDLE_EXT* raw_handle, bool may_upload) {
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
+  if (IsOutOfRoom()) return AERROR::CACHE_WRITE_FAILED;
   const bool recorded = unsent().RecordUnsent();
   // A shell closes a descriptor between emptying a file and writing it; the server's copy must
   // not be emptied for that.
@@ -18,13 +19,17 @@ AERROR FileOperation::Flush(_FS_HANDLE_EXT* raw_handle, bool may_upload) {
     if (const AERROR result = UploadAtFlush(handle)) return result;
   }
   // What has been sent or deleted meanwhile needs no record.
-  return recorded || !unsent().IsWorthKeeping() ? AERROR::SUCCESS : AERROR::FILE_WRITE_FAILED;
+  if (!recorded && unsent().IsWorthKeeping()) return AERROR::FILE_WRITE_FAILED;
+  ConfirmContent();
+  return AERROR::SUCCESS;
 }
 
 AERROR FileOperation::Sync(_FS_HANDLE_EXT* raw_handle, bool may_upload) {
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle) return AERROR::INVALID_HANDLE;
+  if (IsOutOfRoom()) return AERROR::CACHE_WRITE_FAILED;
   if (!unsent().SyncUnsent()) return AERROR::FILE_WRITE_FAILED;
+  ConfirmContent();
   if (!may_upload || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
   return UploadAtFlush(handle);
 }
@@ -61,7 +66,43 @@ AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, bool delete_on_close) 
   return result;
 }
 
+bool FileOperation::IsOutOfRoom() {
+  std::lock_guard lock(use().change_lock);
+  return use().emptied && use().emptied->is_out_of_room;
+}
+
+// A shell closes a descriptor between emptying a file and writing it, which confirms nothing yet.
+void FileOperation::ConfirmContent() {
+  std::lock_guard lock(use().change_lock);
+  if (Size() > 0 && use().emptied && !use().emptied->is_out_of_room) use().emptied.reset();
+}
+
+// The disk was full, so what a program has made of the file must not replace what the server has.
+// True when that may be old or a part: then the file waits for the user's retry.
+bool FileOperation::SpareServerCopy() {
+  std::unique_lock lock(use().change_lock);
+  const auto emptied = std::exchange(use().emptied, std::nullopt);
+  const bool spares = emptied && emptied->is_out_of_room && IsModified() && !IsUnlinked() &&
+                      GetState() != FILE_STATE::DELETE_PENDING;
+  if (!spares) return false;
+  if (!emptied->was_unsent) SetUnmodified();
+  lock.unlock();
+  TS_LOG(WARNING, kLogFileSystem, "DISK-FULL-SPARED path=%s -- %s", BuildPath('/').c_str(),
+         emptied->was_unsent ? "an earlier change had not gone up, waiting for a retry"
+                             : "the server keeps its version");
+  SettleUploadState();
+  if (emptied->was_unsent) {
+    ReportUploadBegin(UPLOAD_TYPE::kAsync);
+    ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::CACHE_WRITE_FAILED);
+  } else {
+    EndUploadRow();
+    DiscardLocalContent(__func__);
+  }
+  return emptied->was_unsent;
+}
+
 void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
+  if (SpareServerCopy()) return;
   // An upload that is queued or running has all of the content: a write would have dropped it, or
   // waited for it.
   // New times are left to this close by an upload that is just ending.

@@ -184,6 +184,13 @@ class FileOperation : public FileUpload {
     std::atomic<bool> newer_than_read = false;  // Another version has come since.
     std::atomic<long long> last_write_ms = 0;   // Of the steady clock.
     std::mutex change_lock;  // One write or truncation at a time, so that the size is never torn.
+    // A program has emptied the file, and no close or fsync has confirmed any content since. Under
+    // the change lock.
+    struct Emptied {
+      bool was_unsent;              // What it emptied: the server has an older version, or a part.
+      bool is_out_of_room = false;  // The disk has refused what was to take its place.
+    };
+    std::optional<Emptied> emptied;
 
     std::mutex open_lock;  // Guards what follows.
     // By name: runs of a script are of one program, and so are a file manager's workers.
@@ -242,6 +249,9 @@ class FileOperation : public FileUpload {
   // file_close.cpp
   AERROR UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
   void FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
+  bool IsOutOfRoom();
+  void ConfirmContent();
+  bool SpareServerCopy();
   bool IsEmptyAndNotToBeSent(const _FS_HANDLE_EXT& handle);
   bool IsUploadDueAtClose(const _FS_HANDLE_EXT& handle);
   void UploadAtClose();
@@ -271,7 +281,7 @@ class FileOperation : public FileUpload {
   DeleteGuard GuardForBackup();
 
   // file_upload_control.cpp
-  void DiscardLocalContent();
+  void DiscardLocalContent(const char* from);
   void RemoveIfNeverUploaded();
 
   std::atomic<int> program_handles_ = 0;

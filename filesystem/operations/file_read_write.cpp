@@ -200,7 +200,11 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, bool by_
         object && HasServerId() && object->FillUpTo(size, nullptr, {}) != AERROR::SUCCESS;
     if (evicted) return AERROR::FILE_WRITE_FAILED;
     unsent().RecordBeforeCut(size);
-    return TruncateCache(size);
+    const bool was_unsent = IsModified();
+    const AERROR cut = TruncateCache(size);
+    if (cut == AERROR::SUCCESS && size == 0 && HasServerId())
+      use().emptied = Use::Emptied{use().emptied ? use().emptied->was_unsent : was_unsent};
+    return cut;
   });
   unsent().RefreshUnsentRecord();
   return result;
@@ -236,7 +240,11 @@ AERROR FileOperation::ChangeContent(const Change& change, const std::function<AE
     }
     std::lock_guard lock(use().change_lock);
     if (object != GetCacheObject() || change.handle.stale) continue;
-    if (const AERROR result = apply(); result != AERROR::SUCCESS) return result;
+    if (const AERROR result = apply(); result != AERROR::SUCCESS) {
+      if (result == AERROR::CACHE_WRITE_FAILED && use().emptied)
+        use().emptied->is_out_of_room = true;
+      return result;
+    }
     if (change.marks_modified) SetModified();
     if (!IsOfflineOnly() && !IsUnlinked()) SetUploadState(UPLOAD_STATE::WAITING);
     NoteWrite();

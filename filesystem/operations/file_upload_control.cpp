@@ -64,7 +64,7 @@ AERROR FileOperation::UploadCacheCancel() {
     if (HasServerId() || program_handles_ == 0) DeferDiscard();
     cancelled_while_open_ = true;
   } else if (HasServerId() || IsOfflineOnly()) {
-    DiscardLocalContent();
+    DiscardLocalContent(__func__);
   } else {
     RemoveIfNeverUploaded();
   }
@@ -80,7 +80,7 @@ void FileOperation::RemoveIfNeverUploaded() {
 }
 
 // The next read fetches the server's version.
-void FileOperation::DiscardLocalContent() {
+void FileOperation::DiscardLocalContent(const char* from) {
   SetTimeUnchanged();
   const platform::TimePoint asked = platform::Now();
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
@@ -93,9 +93,8 @@ void FileOperation::DiscardLocalContent() {
     NoteConfirmedVersion(asked);
   } else {
     TS_LOG(WARNING, kLogFileSystem,
-           "UploadCacheCancel: server info refresh failed, discarding the cache with the local "
-           "metadata - %s: %s",
-           SnapshotFilename().c_str(), message.c_str());
+           "%s: server info refresh failed, discarding the cache with the local metadata - %s: %s",
+           from, SnapshotFilename().c_str(), message.c_str());
     DistrustRecord();
   }
   ReinitializeCache(false);

@@ -195,7 +195,7 @@ TEST_P(OneVersion, AFirstChangeFailsWhenTheRestCannotBeHad) {
   for (const auto& [name, trouble] : troubles) {
     const OpenFile file(drive / name, O_WRONLY);
     trouble(name);
-    EXPECT_EQ(WriteError(file, 3 * kMiB), EIO) << name;
+    EXPECT_EQ(WriteError(file, 3 * kMiB), name == "no room" ? ENOSPC : EIO) << name;
     EXPECT_NE(ftruncate(file.fd(), 3 * kMiB), 0) << name;
     platform::SetFreeSpaceForTest(std::nullopt);
     server->Heal();
