@@ -24,9 +24,14 @@ struct PendingPathOp {
   PendingPathOp(Kind kind, std::string path) : kind(kind), path(std::move(path)) {}
 
   bool IsCallerRun() const { return kind == Kind::kCallerMove || kind == Kind::kUpload; }
+  // True for the one who is to tell it.
+  bool TakeOutcome(AERROR result) {
+    if (told.exchange(true)) return false;
+    has_failed = result != AERROR::SUCCESS;
+    return true;
+  }
   void Conclude(const DeleteOutcome& outcome) {
-    if (!told.exchange(true) && outcome.result != AERROR::SUCCESS && on_failure)
-      on_failure(outcome);
+    if (TakeOutcome(outcome.result) && has_failed && on_failure) on_failure(outcome);
   }
   // Its program was told that it is done: it ends only with the server's word.
   Ran End(const DeleteOutcome& outcome) {
@@ -36,10 +41,11 @@ struct PendingPathOp {
   }
 
   const Kind kind;
-  const std::string path;          // For the log.
-  std::function<Ran()> run;        // Empty when the caller does the work.
-  FailureReport on_failure;        // May be empty.
-  std::atomic<bool> told = false;  // Its outcome is told once, by whoever sets this.
+  const std::string path;                // For the log.
+  std::function<Ran()> run;              // Empty when the caller does the work.
+  FailureReport on_failure;              // May be empty.
+  std::atomic<bool> told = false;        // Its outcome is told once, by whoever sets this.
+  std::atomic<bool> has_failed = false;  // Set before that is told.
   // Of a delete or move: what is asked about while the server doesn't answer.
   std::weak_ptr<IProtocol_V2> server;
   _FS_FILE_V2 item;
@@ -257,7 +263,7 @@ void PathOpChain::QueueMove(const std::string& scope, const std::string& source_
     const MoveOutcome outcome = RunServerMove(protocol, move, "B-PATHOP MOVE", self.patience);
     move.may_be_done = outcome.is_unanswered;
     if (outcome.is_unanswered) return Ran::kWithoutAnswer;
-    if (!self.told.exchange(true) && on_end) on_end(outcome);
+    if (self.TakeOutcome(outcome.result) && on_end) on_end(outcome);
     return Ran::kToItsEnd;
   };
   Enqueue(entry, scope, source_path, target_path);
@@ -575,7 +581,9 @@ std::unordered_set<std::string> PathOpChain::PendingKeys(const std::string& scop
   std::lock_guard lock(mutex_);
   for (auto line = lines_.lower_bound(prefix);
        line != lines_.end() && line->first.starts_with(prefix); ++line) {
-    keys.insert(line->first);
+    const bool is_over = std::ranges::all_of(
+        line->second, [](const Entry& entry) { return entry->has_failed.load(); });
+    if (!is_over) keys.insert(line->first);
   }
   return keys;
 }

@@ -83,6 +83,8 @@ class PathOpChain {
   // it is asked now.
   bool IsHeldUp(const std::string& scope, const std::string& path, platform::TimePoint since);
 
+  // Without those of an operation that has failed, from before that is told: a listing that is
+  // asked for on hearing of it must show what the server still has.
   std::unordered_set<std::string> PendingKeys(const std::string& scope);
   // Deletes and moves of all drives that have not completed.
   int PendingCount();

@@ -62,6 +62,7 @@ class EventLog final : public IFSEvent {
   }
   void Error(FS_EVENT operation, AERROR result, const char* path, const char*,
              const char*) override {
+    if (before_error) before_error(path);
     Add(Event::kError, path, result, static_cast<int>(operation));
   }
   void Unmounted(const char*) override { Add(Event::kUnmounted, ""); }
@@ -82,7 +83,8 @@ class EventLog final : public IFSEvent {
   void InsufficientCacheDrive(const char*, int) override {}
   void ExceededCacheTotalSize(const char*) override {}
 
-  std::function<void(const std::string& path)> before_begin;  // Set before anything is written.
+  // Set before anything is written.
+  std::function<void(const std::string&)> before_begin, before_error;
 
  private:
   void Add(Event::Kind kind, std::string path, AERROR result = AERROR::SUCCESS, long long value = 0,

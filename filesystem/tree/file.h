@@ -92,6 +92,9 @@ class File final : public FileOperation {
   // These follow every removal from the tree and every addition, with no lock held.
   void Retire(bool notify);
   void NotifyAppeared();
+  void NotifyGone(const std::string& path);  // It has another by now.
+  // What no listing may take away.
+  bool HoldsUnsentWork();
 
   // The server has the item under another name by now, or no more: the node stays for what is
   // unsent here or below. To list or delete its id would reach the item in its new place. Never set
@@ -163,7 +166,6 @@ class File final : public FileOperation {
   void RemoveSelf() override;
   void ServerIdChanged(const std::string& old_id, const std::string& new_id) override;
   void Unregister();
-  bool HoldsUnsentWork();
 
   // file_folder.cpp
   AERROR ReadEntries(void* buffer, DirFiller filler, const std::shared_ptr<File>& above);

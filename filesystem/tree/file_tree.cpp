@@ -269,8 +269,11 @@ void File::Retire(bool notify) {
   }
   // The kernel would show the next file of this name with this one's pages.
   if (cached && !IsUnlinked()) DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
-  if (!notify) return;
-  DO_NOTIFY(IsFolder() ? NE_RMDIR : NE_DELETE, BuildPath('/'));
+  if (notify) NotifyGone(BuildPath('/'));
+}
+
+void File::NotifyGone(const std::string& path) {
+  DO_NOTIFY(IsFolder() ? NE_RMDIR : NE_DELETE, path);
   if (const auto parent = GetParent()) DO_NOTIFY(NE_UPDATEDIR, parent->BuildPath('/'));
 }
 

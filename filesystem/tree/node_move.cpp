@@ -305,18 +305,21 @@ AERROR NodeMove::Follow(const MovePlan& plan) {
 }
 
 void NodeMove::QueueServerMove() {
-  const std::string source_id = node_->BuildServerId();
-  const std::string target_id = TargetPath();
+  // A listing must meet either the pending move or the old name, and `on_end` the new name.
+  std::lock_guard lock(folder_->GetChildLock());
+  const QueuedMove move{.old_name = node_->SnapshotFilename(),
+                        .name = name_,
+                        .source_id = node_->BuildServerId(),
+                        .target_id = TargetPath()};
   // Also a move that is cancelled lets go of the promise, and so of those who wait.
   const auto done = std::make_shared<std::promise<void>>();
-  const std::string old_key = NameKey(old_name_);
+  const std::string old_key = NameKey(move.old_name);
   const bool vacates = old_key != NameKey(name_);
-  const auto on_end = [done, old_key, vacates, source_id, target_id,
-                       weak_node = std::weak_ptr(node_),
+  const auto on_end = [done, old_key, vacates, move, weak_node = std::weak_ptr(node_),
                        weak_folder = std::weak_ptr(folder_)](const MoveOutcome& outcome) {
     const auto folder = weak_folder.lock();
     const auto node = weak_node.lock();
-    if (folder && node) EndQueuedMove(*folder, node, outcome, source_id, target_id);
+    if (folder && node) EndQueuedMove(*folder, node, move, outcome);
     const bool failed = outcome.result != AERROR::SUCCESS;
     if (folder && failed) folder->listing().Forget();
     const bool wanted = node && !node->IsUnlinked();
@@ -325,35 +328,44 @@ void NodeMove::QueueServerMove() {
     done->set_value();
   };
 
-  // A listing must meet either the pending move or the old name, and `on_end` the new name.
-  std::lock_guard lock(folder_->GetChildLock());
   node_->SetPendingMove(done->get_future().share());
   if (vacates) folder_->listing().BeginQueuedRename(old_key);
-  PathOpChain::Instance().QueueMove(mount_point_, source_id, folder_->BuildServerId(), target_id,
-                                    connector_, ItemUnderNewName(), on_end);
+  PathOpChain::Instance().QueueMove(mount_point_, move.source_id, folder_->BuildServerId(),
+                                    move.target_id, connector_, ItemUnderNewName(), on_end);
   Relink();
-  node_->SetServerId(target_id);
+  node_->SetServerId(move.target_id);
 }
 
+// Whoever reads the folder meanwhile must find the file under one of its names. So after a failure
+// it takes the old one back in the same step, and what can't do that stays: only the next listing,
+// which brings what the server has instead, takes it away.
 void NodeMove::EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
-                             const MoveOutcome& outcome, const std::string& source_id,
-                             const std::string& target_id) {
+                             const QueuedMove& move, const MoveOutcome& outcome) {
   std::unique_lock lock(folder.GetChildLock());
-  const bool still_there = node->SnapshotId() == target_id;
+  const bool still_there = node->SnapshotId() == move.target_id;
   if (outcome.result == AERROR::SUCCESS) {
     if (still_there) node->UpdateAfterMove(outcome.item);
     return;
   }
-  // The content is where it was, and the next listing shows both names as the server has them.
-  File::Nodes none;
-  const std::string name = node->SnapshotFilename();
-  if (still_there) node->SetServerId(source_id);
-  const bool dropped =
-      still_there && folder.GetFileWithNoFetch(name) == node && node->Prune(Spare::kUnsent, none);
-  if (dropped) folder.children().Take(NameKey(name));
+  if (still_there) node->SetServerId(move.source_id);
+  const std::shared_ptr<File> holder = folder.GetFileWithNoFetch(move.old_name);
+  const bool goes_back = still_there && !outcome.source_lost && (!holder || holder == node) &&
+                         folder.GetFileWithNoFetch(move.name) == node && !node->HoldsUnsentWork();
+  const std::string path = node->BuildPath('/');
+  if (goes_back) {
+    folder.children().Take(NameKey(move.name));
+    node->SetPlace(folder.Self(), move.old_name);
+    folder.children().Put(NameKey(move.old_name), node);
+    folder.listing().NoteChange(NameKey(move.old_name));
+  }
   lock.unlock();
-  node->ReportError(FS_EVENT::kLateRename, outcome.result, outcome.message);
-  if (dropped) node->Retire(true);
+  folder.ReportError(FS_EVENT::kLateRename, outcome.result, outcome.message, move.name);
+  if (goes_back) {
+    node->ReinitializeCache(true);
+    // The kernel would show the next file of that name with this one's pages.
+    node->DO_NOTIFY(NE_UPDATECONTENT, path);
+    node->NotifyGone(path);
+  }
   node->GetFileSystem()->InvalidateNegativeCacheChildren(folder.BuildPath('/').c_str());
 }
 
@@ -386,13 +398,15 @@ void NodeMove::TakeOverReplacedItem() {
 
 // The new name is never missing: the node takes it from the replaced one in one step.
 void NodeMove::Relink() {
-  const std::string old_key = NameKey(old_name_);
   std::shared_ptr<File> displaced;
   {
     std::unique_lock lock(old_folder_->GetChildLock());
-    if (old_folder_->GetFileWithNoFetch(old_name_) == node_) old_folder_->children().Take(old_key);
+    // An earlier rename may have been refused since this one began.
+    const std::string old_name = node_->SnapshotFilename();
+    const std::string old_key = NameKey(old_name);
+    if (old_folder_->GetFileWithNoFetch(old_name) == node_) old_folder_->children().Take(old_key);
     // What the server has under a name that ours has never had there is somebody else's.
-    if (!node_->IsNewToServer()) old_folder_->listing().NoteVacated(old_name_);
+    if (!node_->IsNewToServer()) old_folder_->listing().NoteVacated(old_name);
     old_folder_->listing().ForgetRefusedRename(old_key);
     if (ChangesFolder()) {
       lock.unlock();  // Either folder may lie below the other.

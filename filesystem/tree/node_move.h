@@ -63,6 +63,11 @@ class NodeMove {
     bool running = false;  // Its upload goes on.
   };
 
+  // What the end of a queued move must know, as this object has gone by then.
+  struct QueuedMove {
+    std::string old_name, name, source_id, target_id;
+  };
+
   // node_move.cpp
   AERROR RenameFile();
   AERROR RenameHeldFile(UploadRow& row, bool* upload_due);
@@ -79,9 +84,8 @@ class NodeMove {
   AERROR CheckOthersWork(Route route);
   AERROR Follow(const MovePlan& plan);
   void QueueServerMove();
-  static void EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
-                            const MoveOutcome& outcome, const std::string& source_id,
-                            const std::string& target_id);
+  static void EndQueuedMove(File& folder, const std::shared_ptr<File>& node, const QueuedMove& move,
+                            const MoveOutcome& outcome);
   // It is to stay, and to get the content by an upload.
   bool KeepsReplacedItem() const;
   void TakeOverReplacedItem();

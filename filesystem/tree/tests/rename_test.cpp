@@ -23,7 +23,10 @@ using test::ReadFile;
 using test::ReadTree;
 using test::Tree;
 using test::WriteFile;
+using testing::Each;
 using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
 
 class Rename : public test::DriveTest {
  protected:
@@ -526,6 +529,41 @@ TEST_P(QueuedRename, ReturnsAtOnceAndHoldsBackWhatIsDoneToBothNames) {
   EXPECT_EQ(read.get(), "NEW");
   written.get();
   ExpectEverywhere({{"doc", "NEW"}, {"new", "third"}});
+}
+
+// It is told while the refused operation still has its place in line.
+TEST_P(QueuedRename, WhoHearsOfARefusalFindsTheFile) {
+  for (const std::string refused :
+       {"mv doc new", "mv doc DOC", "mv doc new; mv new last", "rm doc"}) {
+    SCOPED_TRACE(refused);
+    server->Put("doc", "text");
+    Mount({.ini = "fetch_list_sync=0"});
+    std::vector<std::vector<std::string>> found;
+    drive.events().before_error = [&](const std::string&) { found.push_back(Names(drive.path())); };
+    const auto gate = server->Hold(Op::kMove);
+    for (const Op op : {Op::kMove, Op::kDelete}) server->Fail(op, AERROR::ACCESS_DENIED, 99);
+    Sh(refused);
+    gate->Open();
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_THAT(found, AllOf(Not(IsEmpty()), Each(Not(IsEmpty()))));
+    EXPECT_EQ(ReadTree(drive.path()), (Tree{{"doc", "text"}}));
+    drive.Unmount(true);
+    server->Heal();
+  }
+}
+
+TEST_P(QueuedRename, ARefusalInTheMiddleOfTheNextRenameLeavesOneFile) {
+  server->Put("doc", "text");
+  Mount();
+  const auto first = server->Hold(Op::kMove), look = server->Hold(Op::kInfo, "last");
+  ASSERT_EQ(Move("doc", "new"), 0);
+  auto next = std::async([&] { return Move("new", "last"); });
+  ASSERT_TRUE(first->WaitForArrival() && look->WaitForArrival());
+  first->Fail(AERROR::ACCESS_DENIED);
+  ASSERT_TRUE(Eventually([&] { return PathOpChain::Instance().PendingCount() == 0; }));
+  look->Open();
+  EXPECT_EQ(next.get(), 0);
+  ExpectEverywhere({{"last", "text"}});
 }
 
 TEST_P(QueuedRename, AFolderDoesNotWaitForABackupWhoseDocumentItHoldsBack) {
