@@ -78,27 +78,30 @@ void FileOperation::ConfirmContent() {
 }
 
 // The disk was full, so what a program has made of the file must not replace what the server has.
-// True when that may be old or a part: then the file waits for the user's retry.
+// True when it must stay here all the same: then the file waits for the user's retry, whoever opens
+// it until then, unless a program empties it again.
 bool FileOperation::SpareServerCopy() {
   std::unique_lock lock(use().change_lock);
-  const auto emptied = std::exchange(use().emptied, std::nullopt);
+  const auto emptied = use().emptied;
   const bool spares = emptied && emptied->is_out_of_room && IsModified() && !IsUnlinked() &&
                       GetState() != FILE_STATE::DELETE_PENDING;
+  if (!spares || !emptied->must_stay) use().emptied.reset();
   if (!spares) return false;
-  if (!emptied->was_unsent) SetUnmodified();
+  if (!emptied->must_stay) SetUnmodified();
   lock.unlock();
   TS_LOG(WARNING, kLogFileSystem, "DISK-FULL-SPARED path=%s -- %s", BuildPath('/').c_str(),
-         emptied->was_unsent ? "an earlier change had not gone up, waiting for a retry"
-                             : "the server keeps its version");
+         emptied->must_stay ? "the server may have less than is here, waiting for a retry"
+                            : "the server keeps its version");
   SettleUploadState();
-  if (emptied->was_unsent) {
+  if (emptied->must_stay) {
+    unsent().RecordUnsent();
     ReportUploadBegin(UPLOAD_TYPE::kAsync);
     ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::CACHE_WRITE_FAILED);
   } else {
     EndUploadRow();
     DiscardLocalContent(__func__);
   }
-  return emptied->was_unsent;
+  return emptied->must_stay;
 }
 
 void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {

@@ -187,7 +187,9 @@ class FileOperation : public FileUpload {
     // A program has emptied the file, and no close or fsync has confirmed any content since. Under
     // the change lock.
     struct Emptied {
-      bool was_unsent;              // What it emptied: the server has an older version, or a part.
+      // What is here may be worth more than the server's copy: that is old or a part, as what was
+      // emptied had not gone up, or the program has gone on writing once there was room again.
+      bool must_stay;
       bool is_out_of_room = false;  // The disk has refused what was to take its place.
     };
     std::optional<Emptied> emptied;

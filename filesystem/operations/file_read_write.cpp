@@ -203,7 +203,7 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, bool by_
     const bool was_unsent = IsModified();
     const AERROR cut = TruncateCache(size);
     if (cut == AERROR::SUCCESS && size == 0 && HasServerId())
-      use().emptied = Use::Emptied{use().emptied ? use().emptied->was_unsent : was_unsent};
+      use().emptied = Use::Emptied{use().emptied ? use().emptied->must_stay : was_unsent};
     return cut;
   });
   unsent().RefreshUnsentRecord();
@@ -245,6 +245,7 @@ AERROR FileOperation::ChangeContent(const Change& change, const std::function<AE
         use().emptied->is_out_of_room = true;
       return result;
     }
+    if (use().emptied && use().emptied->is_out_of_room) use().emptied->must_stay = true;
     if (change.marks_modified) SetModified();
     if (!IsOfflineOnly() && !IsUnlinked()) SetUploadState(UPLOAD_STATE::WAITING);
     NoteWrite();

@@ -79,6 +79,16 @@ TEST_P(DoneOrTold, AFullDiskKeepsTheServersVersionOfAFileThatAProgramHasEmptied)
   ExpectEverywhereIs("a", "the program's backup");
 
   fd = empty();
+  fill(fd);
+  EXPECT_EQ(pwrite(fd, "went on", 7, 0), 7);  // Once there was room again.
+  EXPECT_EQ(ErrnoOf(close(fd)), ENOSPC);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("a"), "the program's backup");
+  EXPECT_TRUE(ReadFile(drive / "a").starts_with("went on"));
+  WriteFile(drive / "a", "whole");
+  ExpectEverywhereIs("a", "whole");
+
+  fd = empty();
   EXPECT_EQ(write(fd, "confirmed", 9), 9);
   EXPECT_EQ(fsync(fd), 0);
   fill(fd);
@@ -93,8 +103,12 @@ TEST_P(DoneOrTold, AFullDiskKeepsTheServersVersionOfAFileThatAProgramHasEmptied)
   fill(fd);
   EXPECT_EQ(ErrnoOf(close(fd)), ENOSPC);
   ASSERT_TRUE(drive.Settle());
+  close(open((drive / "a").c_str(), O_WRONLY));  // As `touch` does.
+  ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->ContentOf("a"), "sent");
   EXPECT_EQ(EndsOf("a").back(), AERROR::CACHE_WRITE_FAILED);
+  WriteFile(drive / "a", "whole");
+  ExpectEverywhereIs("a", "whole");
 
   const OpenFile large(drive / "large", O_WRONLY);
   EXPECT_EQ(ErrnoOf(pwrite(large.fd(), "x", 1, 3)), ENOSPC);
