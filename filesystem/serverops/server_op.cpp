@@ -210,6 +210,22 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
   return result;
 }
 
+Whose JudgeContent(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* found,
+                   const std::function<Whose()>& read) {
+  for (bool is_first = true;; is_first = false) {
+    const Whose whose = read();
+    if (whose != Whose::kOurs) return whose;
+    _FS_FILE_V2 now = *found;
+    const AERROR result =
+        LookBeforeChange(protocol, [&] { return RefreshItem(protocol, id, &now, nullptr); });
+    if (result != AERROR::SUCCESS) return Whose::kUnknown;
+    const bool is_same = now.size == found->size && now.mtime == found->mtime;
+    *found = std::move(now);
+    if (is_same) return whose;
+    if (!is_first) return Whose::kUnknown;
+  }
+}
+
 AERROR LookBeforeChange(const IProtocol_V2& protocol, const std::function<AERROR()>& look) {
   for (bool is_first = true;; is_first = false) {
     const platform::TimePoint asked = platform::Now();

@@ -92,6 +92,12 @@ AERROR CheckNameFree(IProtocol_V2& protocol, const std::string& folder_id, const
 AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
                    std::string* message);
 
+// Whose the copy is that a look-up has `found`, as `read` tells from its content. That takes
+// minutes on a slow line, and somebody may save the file meanwhile: so it counts only for what
+// still has that size and time. What has others is read once more.
+Whose JudgeContent(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* found,
+                   const std::function<Whose()>& read);
+
 // What a change relies on. An answer is as old as its question, and somebody may have saved the
 // file since: so `look` is repeated once when it has taken long.
 AERROR LookBeforeChange(const IProtocol_V2& protocol, const std::function<AERROR()>& look);

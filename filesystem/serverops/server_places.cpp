@@ -8,6 +8,7 @@
 #include "common/records.h"
 #include "common/rfc3339.h"
 #include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/serverops/server_op.h"
 
 namespace {
 
@@ -46,6 +47,7 @@ bool ServerCopy::IsKnown(const _FS_FILE_V2& found) const {
 Whose ServerCopy::WhoseIs(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
                           const std::shared_ptr<_FS_HANDLE>& handle,
                           unsigned long long* whole) const {
+  *whole = 0;
   if (found.attr & kAttrFolder) return Whose::kOthers;
   bool is_whole = false;
   if (landed && landed->size() == found.size) {
@@ -120,7 +122,9 @@ Whose ServerPlaces::CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item,
   const auto handle = std::make_shared<_FS_HANDLE>();
   handle->context = item.ctx;
   unsigned long long whole = 0;
-  const Whose whose = known.WhoseIs(server, item.id, found, handle, &whole);
+  _FS_FILE_V2 copy = found;
+  const Whose whose = JudgeContent(
+      server, item.id, &copy, [&] { return known.WhoseIs(server, item.id, copy, handle, &whole); });
   if (whose == Whose::kOthers) {
     std::lock_guard lock(lock_);
     ServerCopy& place = NoteLocked(server, item.id);

@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "filesystem/base/wait_budget.h"
 #include "filesystem/tests/upload_fixture.h"
 #include "platform/clock.h"
 
@@ -652,6 +653,52 @@ TEST_P(CutUpload, IsReplacedByASaveThatRenamesAFileButNotAColleagues) {
               (Tree{{"ours", "second\n"}, {"theirs", "theirs"}, {"y", "second\n"}}));
     ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
     for (const char* name : {"ours", "theirs", "y"}) server->Remove(name);
+  }
+}
+
+// On a slow line that takes minutes.
+TEST_P(CutUpload, IsNotWhatAColleagueHasSavedWhileItWasReadBack) {
+  UploadWaitBudget::SetGraceForTest(100);
+  server->SetWritesInPlace(true);
+  for (const std::string command :
+       {"rm doc", "printf second > doc", "printf second > x; mv x doc"}) {
+    SCOPED_TRACE(command);
+    Mount({.ini = "upload_retry_count=0"});
+    const auto upload = WriteAndHold("doc", Document(1));  // Which the command ends.
+    const auto gate = server->HoldAnswer(Op::kRead, "doc", 1);
+    const auto change = std::async(std::launch::async, [&] { Sh(command + " || true"); });
+    EXPECT_TRUE(gate->WaitForArrival());
+    server->Put("doc", "theirs");
+    gate->Open();
+    change.wait();
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->ContentOf("doc"), "theirs");
+    ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+    for (const auto& [name, content] : server->Content()) server->Remove(name);
+    server->Heal();
+  }
+}
+
+// The upload notices it, or has landed just before.
+TEST_P(CutUpload, OfARenamedFileTakesNoColleaguesAlong) {
+  for (const bool has_landed : {false, true}) {
+    SCOPED_TRACE(has_landed);
+    server->Put("old", "old");
+    Mount({.ini = "upload_drain_timeout=150\nupload_retry_count=0"});
+    const auto gate = has_landed ? server->HoldAnswer(Op::kUpload, "old", 1)
+                                 : server->Hold(Op::kUpload, "old", 1);
+    WriteFile(drive / "old", Document(1));
+    ASSERT_TRUE(gate->WaitForArrival());
+    EXPECT_EQ(Rename("old", "new"), 0);
+    server->Put("old", "theirs");
+    gate->Fail(has_landed ? AERROR::SUCCESS : AERROR::TIMEDOUT);
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(Summary(server->Content()), Summary({{"new", Document(1)}, {"old", "theirs"}}));
+    EXPECT_EQ(drive.events().Failures(), "");
+    EXPECT_TRUE(ReadFile(drive / "new") == Document(1));
+    ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+    for (const auto& [name, content] : server->Content()) server->Remove(name);
+    server->Heal();
   }
 }
 

@@ -36,7 +36,9 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
                   .item = job.item,
                   .changes_folder = job.item.parent != job.target};
   MoveOutcome outcome;
-  outcome.result = CheckMoveTarget(job, &move.replaced, &outcome.message);
+  outcome.result = CheckMoveSource(job, &outcome.message);
+  const bool is_others = outcome.result != AERROR::SUCCESS;  // Or may be.
+  if (!is_others) outcome.result = CheckMoveTarget(job, &move.replaced, &outcome.message);
   if (outcome.result == AERROR::SUCCESS)
     outcome = RunServerMove(protocol, move, "D3-DEFERRED-MOVE",
                             ForPromise([this] { return IsDriveGoingAway(); }));
@@ -45,10 +47,27 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
   } else if (!outcome.source_lost || !IsModified()) {  // Else the upload's failure has said it all.
     LeaveCopy(job.item.id);
     const bool arrives_anew = server().ids_are_paths && SendUnderNewName();
-    if (arrives_anew && IsNoWord(outcome.result)) return;
+    if (arrives_anew && (is_others || IsNoWord(outcome.result))) return;
     ReportError(move.changes_folder ? FS_EVENT::kLateMove : FS_EVENT::kLateRename, outcome.result,
                 outcome.message);
   }
+}
+
+// Somebody may have saved a file there since the upload has landed or failed. Where ids last that
+// is the same file.
+AERROR FileUpload::CheckMoveSource(const _ASYNCJOB& job, std::string* message) {
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (!protocol) return AERROR::CANCEL;
+  if (!server().ids_are_paths) return AERROR::SUCCESS;
+  const auto look = [&] {
+    FoundCopy found;
+    return CheckServerVersion(job.item.id, NewHandle(), &found, message);
+  };
+  const AERROR result = ServerReturn::Instance().Ask(
+      *protocol, look, ForPromise([this] { return IsDriveGoingAway(); }));
+  // Nor is there anything left to delete.
+  if (result == AERROR::ALREADY_EXISTS) leftovers().ForgetAbandonedPut(job.item.id);
+  return result;
 }
 
 // Where a move replaces what has the name, that may be what somebody has saved since the rename.

@@ -170,6 +170,7 @@ class FileUpload : public FileCache,
   // deferred_move.cpp
   void RunMoveJob(_ASYNCJOB& job);
   bool WaitForMoveTurn(_ASYNCJOB& job);
+  AERROR CheckMoveSource(const _ASYNCJOB& job, std::string* message);
   AERROR CheckMoveTarget(const _ASYNCJOB& job, _FS_FILE_V2* replaced, std::string* message);
   bool SendUnderNewName();  // False when it can't.
   void AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved);

@@ -84,12 +84,15 @@ Whose FileUpload::WhoseIs(IProtocol_V2& protocol, const std::string& place, cons
   const ServerCopy known = KnownCopy(place);
   const _FS_FILE_V2& found = copy->item;
   if (known.IsKnown(found)) return Whose::kOurs;
-  Whose whose = known.WhoseIs(protocol, id, found, handle, &copy->content);
-  // Somebody may have brought it there, or an upload was cut while more of it was under way than is
-  // kept of its end.
-  const bool is_alike = found.size == Size() || known.HasSentMore(unsent().ContentVersion(), found);
-  if (whose == Whose::kOthers && is_alike && !(found.attr & kAttrFolder))
-    whose = CompareWithCache(protocol, id, found.size, handle);
+  const Whose whose = JudgeContent(protocol, id, &copy->item, [&] {
+    const Whose sent = known.WhoseIs(protocol, id, found, handle, &copy->content);
+    // Somebody may have brought it there, or an upload was cut while more of it was under way than
+    // is kept of its end.
+    const bool is_alike =
+        found.size == Size() || known.HasSentMore(unsent().ContentVersion(), found);
+    if (sent != Whose::kOthers || !is_alike || (found.attr & kAttrFolder)) return sent;
+    return CompareWithCache(protocol, id, found.size, handle);
+  });
   if (whose == Whose::kOurs)
     ServerPlaces::Instance().NoteVersion(protocol, place, {found.size, found.mtime});
   return whose;

@@ -149,10 +149,11 @@ AERROR Transfer::Conclude(IProtocol_V2* protocol, const _FS_FILE_V2& stored, AER
   TS_LOG_AT(node_.jobs().GivesWay() ? LOGLEVEL::MESSAGE : LOGLEVEL::ERROR, kLogFileSystem,
             "AsyncJobUpload: Upload failed: %s. Protocol returns %s (%s)", path.c_str(),
             message.c_str(), GetAERRORA(result));
-  if (IsNameTaken(result) && node_.HasDeferredMove()) {
-    node_.SendUnderNewName();  // The move would take the other file along.
-    superseded = true;
-  }
+  // The move would take the other file along. Where ids last, what somebody has saved is the same
+  // file.
+  const bool is_other =
+      result == AERROR::ALREADY_EXISTS && (snapshot.id.empty() || node_.server().ids_are_paths);
+  if (is_other && node_.HasDeferredMove() && node_.SendUnderNewName()) superseded = true;
   return result;
 }
 

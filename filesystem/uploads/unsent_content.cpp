@@ -143,9 +143,10 @@ void UnsentContent::SettleCutPut(IProtocol_V2& protocol, const Transfer& transfe
                               key.c_str(), sent));
   }
   unsigned long long whole = 0;
-  if (lookup != AERROR::SUCCESS ||
-      node_.KnownCopy().WhoseIs(protocol, key, found, std::make_shared<_FS_HANDLE>(), &whole) !=
-          Whose::kOurs) {
+  const auto read = [&] {
+    return node_.KnownCopy().WhoseIs(protocol, key, found, std::make_shared<_FS_HANDLE>(), &whole);
+  };
+  if (lookup != AERROR::SUCCESS || JudgeContent(protocol, key, &found, read) != Whose::kOurs) {
     return leave(lookup == AERROR::SUCCESS ? found.size : -1, "not clearly this PUT's");
   }
   // Only the answer may have been cut off; and without a kept copy even a part is worth having.
