@@ -9,6 +9,7 @@
 #include "filesystem/base/exact_path.h"
 #include "filesystem/base/folder_request.h"
 #include "filesystem/base/office_rules.h"
+#include "filesystem/base/wait_budget.h"
 #include "filesystem/engine/file_system.h"
 #include "filesystem/engine/operation_log.h"
 #include "filesystem/serverops/server_return.h"
@@ -201,6 +202,7 @@ int FileSystem::RemoveDir(const char* path, const std::string& process) {
 
   // Many services delete a folder with all that is in it.
   std::string why;
+  const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   result = folder->ConfirmEmpty();
   if (result == AERROR::SUCCESS) {
     result = DeleteNode(*folder, exact_path, process, &why);

@@ -155,9 +155,11 @@ class FileOperation : public FileUpload {
   virtual void OweRelistForDeferredDetachUpload() = 0;
   // Whether a delete would take the server's item from where somebody else has moved it.
   virtual bool IsItemElsewhere() = 0;
-  // These two on a folder.
+  // These on a folder.
   virtual void OweRelist() = 0;
   virtual AERROR ConfirmEmpty() = 0;
+  // The same of what the server has, once nothing of this drive's is left to do there.
+  virtual AERROR AskIfEmpty() = 0;
 
  private:
   static std::shared_ptr<FileOperation> Of(std::shared_ptr<FileUpload> node) {
@@ -278,6 +280,8 @@ class FileOperation : public FileUpload {
                             std::string* message);
   AERROR CheckBeforeDelete(const std::string& process, bool* in_doubt, std::string* message);
   AERROR DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);
+  AERROR QueueDirectoryDelete(const std::shared_ptr<IProtocol_V2>& protocol,
+                              const _FS_FILE_V2& item);
   // The file that has the name which this one had before it stepped aside; null if none has.
   std::shared_ptr<FileOperation> DocumentOfBackup();
   DeleteGuard GuardForBackup();

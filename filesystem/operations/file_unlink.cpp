@@ -87,8 +87,9 @@ AERROR FileOperation::unlink(const std::string& process, std::string* why) {
   MarkUnlinked();
   RemoveSelf();
   SettleUnlinkMark();
-  // A download that goes on needs the id, and takes it away itself.
-  if (!copy || copy->IsOver()) SetServerId("");
+  // A download that goes on needs the id, and takes it away itself. Of a folder it is needed by
+  // what is still under way below.
+  if (!IsFolder() && (!copy || copy->IsOver())) SetServerId("");
   leftovers().DeleteLeftovers();
   UpdateFreeSpace();
   return AERROR::SUCCESS;
@@ -293,10 +294,10 @@ AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>&
   _FS_FILE_V2 item = SnapshotData();
   if (item.id.empty()) return AERROR::SUCCESS;
   item.id = BuildServerId();
+  if (!PathOpChain::Instance().WaitUnder(GetMountPoint(), item.id, UploadGraceMs()))
+    return QueueDirectoryDelete(protocol, item);
   std::optional<AERROR> last;
   const auto remove = [&] {
-    // The folder is deleted also when this wait gives up.
-    PathOpChain::Instance().WaitUnder(GetMountPoint(), item.id, FolderDrainMs());
     bool is_late = last.has_value();
     if (!FolderRequest::BeginSending(&is_late)) return AERROR::TIMEDOUT;
     if (is_late) {  // Somebody may have used the folder.
@@ -327,5 +328,21 @@ AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>&
            *last, item.id.c_str());
   }
   ServerPlaces::Instance().Settle(*protocol, item.id);
+  return AERROR::SUCCESS;
+}
+
+// The folder comes after all that this drive still has under way below it. No program waits for
+// that: the server gets the delete later, and only if nobody has put anything into the folder.
+AERROR FileOperation::QueueDirectoryDelete(const std::shared_ptr<IProtocol_V2>& protocol,
+                                           const _FS_FILE_V2& item) {
+  if (!FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
+  if (IsRequestInterrupted()) return AERROR::CANCEL;
+  const std::shared_ptr<FileOperation> parent = Of(GetParentNode());
+  if (!parent) return AERROR::FAILED;
+  // What is below asks this node for its id until then.
+  PathOpChain::Instance().QueueFolderDelete(
+      GetMountPoint(), item.id, protocol, item, [self = GetSelf()] { return self->AskIfEmpty(); },
+      parent->ReportOfLateRefusal(item.name),
+      JoinPath(parent->BuildServerId(), ReadData(ServerName)));
   return AERROR::SUCCESS;
 }

@@ -138,6 +138,22 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
   Enqueue(entry, scope, path, name_path);
 }
 
+void PathOpChain::QueueFolderDelete(const std::string& scope, const std::string& path,
+                                    std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
+                                    std::function<AERROR()> check_empty, FailureReport on_failure,
+                                    const std::string& name_path) {
+  auto entry = std::make_shared<PendingPathOp>(Kind::kDelete, path);
+  entry->on_failure = std::move(on_failure);
+  entry->server = protocol;
+  entry->item = item;
+  entry->run = [this, &self = *entry, scope, protocol = std::move(protocol),
+                check_empty = std::move(check_empty)] {
+    if (!IsFreeUnder(scope, self.path)) return Ran::kNotYet;
+    return self.End(RunFolderDelete(protocol, self.item, check_empty, self.patience));
+  };
+  Enqueue(entry, scope, path, name_path);
+}
+
 GuardQuestion PathOpChain::QuestionFor(const PendingPathOp& entry) {
   const auto has_follower = [this](const std::string& key) { return lines_.at(key).size() > 1; };
   std::lock_guard lock(mutex_);
@@ -491,20 +507,39 @@ bool PathOpChain::IsHeldUp(const std::string& scope, const std::string& path,
   return awaiting && StaysSilent(*awaiting, since);
 }
 
-bool PathOpChain::WaitUnder(const std::string& scope, const std::string& folder,
-                            unsigned long long max_ms) {
+// All keys below the folder begin with it.
+std::string PathOpChain::KeyPrefixOf(const std::string& scope, const std::string& folder) {
   std::string prefix = MakeKey(scope, folder);
   if (prefix != MakeKey(scope, "")) prefix += '/';
+  return prefix;
+}
+
+// Answers how many of them are taken.
+int PathOpChain::WantFreeLocked(const std::string& prefix) {
+  int count = 0;
+  for (auto line = lines_.lower_bound(prefix);
+       line != lines_.end() && line->first.starts_with(prefix); ++line) {
+    ++count;
+    for (const Entry& entry : line->second) entry->folder_wanted = true;
+  }
+  return count;
+}
+
+bool PathOpChain::IsFreeUnder(const std::string& scope, const std::string& folder) {
+  const std::string prefix = KeyPrefixOf(scope, folder);
+  std::lock_guard lock(mutex_);
+  return WantFreeLocked(prefix) == 0;
+}
+
+bool PathOpChain::WaitUnder(const std::string& scope, const std::string& folder,
+                            unsigned long long max_ms) {
+  const std::string prefix = KeyPrefixOf(scope, folder);
   const auto below = [&](auto line) {
     return line != lines_.end() && line->first.starts_with(prefix);
   };
 
   std::unique_lock lock(mutex_);
-  int count = 0;
-  for (auto line = lines_.lower_bound(prefix); below(line); ++line) {
-    ++count;
-    for (const Entry& entry : line->second) entry->folder_wanted = true;
-  }
+  const int count = WantFreeLocked(prefix);
   if (count == 0) return true;
   TS_LOG(DEBUG, kLogFileSystem, "B-PATHOP DIR-WAIT %d op(s) under %s", count, folder.c_str());
   const auto is_free = [&] { return !below(lines_.lower_bound(prefix)); };
@@ -514,10 +549,7 @@ bool PathOpChain::WaitUnder(const std::string& scope, const std::string& folder,
     }
     return nullptr;
   };
-  if (WaitUnlessSilent(lock, max_ms, is_free, find_silent)) return true;
-  TS_LOG(WARNING, kLogFileSystem, "B-PATHOP DIR-WAIT ops under %s still pending after %llums",
-         folder.c_str(), max_ms);
-  return false;
+  return WaitUnlessSilent(lock, max_ms, is_free, find_silent);
 }
 
 bool PathOpChain::WaitUnlinkedUploadDeleteBeforeMove(const std::string& scope,

@@ -4,7 +4,7 @@
 // upload, or a move that its caller makes itself, only reserves a place (PathOpTicket). A delete
 // that its guard holds back is parked, and so is what gets no answer until the server is back: they
 // take none of the four places. An entry starts when all earlier ones on its keys have completed,
-// whatever their result.
+// whatever their result; a folder's delete, when there is none below the folder either.
 //
 // `scope` is the drive's mount point and `path` a server id, or a folder's id, "/" and a name.
 // Thread-safe. The chain's lock is a leaf and no callback runs under it, so the questions may be
@@ -39,6 +39,12 @@ class PathOpChain {
                    std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                    DeleteGuard guard = {}, FailureReport on_failure = {},
                    const std::string& name_path = {});
+  // Of a folder, which comes after all that is pending below it. `check_empty` is then asked before
+  // each attempt, and may call the server.
+  void QueueFolderDelete(const std::string& scope, const std::string& path,
+                         std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
+                         std::function<AERROR()> check_empty, FailureReport on_failure,
+                         const std::string& name_path);
   // Something has happened that a guard may be waiting for. They are also asked five times a
   // second.
   void AskGuardsAgain();
@@ -111,6 +117,9 @@ class PathOpChain {
   bool WaitUnlessSilent(std::unique_lock<std::mutex>& lock, unsigned long long max_ms,
                         const std::function<bool()>& done, const std::function<Entry()>& awaited,
                         const std::function<bool()>& give_up = {});
+  bool IsFreeUnder(const std::string& scope, const std::string& folder);
+  static std::string KeyPrefixOf(const std::string& scope, const std::string& folder);
+  int WantFreeLocked(const std::string& prefix);
   Entry TailLocked(const std::string& key) const;
   Entry Tail(const std::string& scope, const std::string& path);
   GuardQuestion QuestionFor(const PendingPathOp& entry);

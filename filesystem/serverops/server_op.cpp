@@ -50,8 +50,10 @@ DeleteOutcome RunDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_F
     const auto start = platform::Now();
     _FS_FILE_V2 record = item;
     record.attr |= kAttrNoLongPause;
+    const auto operation =
+        item.attr & kAttrFolder ? &IProtocol_V2::DeleteDirectory : &IProtocol_V2::Delete;
     outcome.result = CallProtocol(*server, &outcome.message,
-                                  [&](char** msg) { return server->Delete(&record, msg); });
+                                  [&](char** msg) { return (*server.*operation)(&record, msg); });
     TS_LOG(DEBUG, kLogFileSystem,
            "B-PATHOP DELETE src=%s dstdir= name=%s result=%d dur=%lldms attempt=%d/%d", id,
            item.name.c_str(), outcome.result, MsSince(start), attempts,
@@ -245,6 +247,18 @@ AERROR AskAbout(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
   return ListFolder(protocol, item.id, &list);
 }
 
+AERROR CheckFolderEmpty(IProtocol_V2& protocol, const std::string& folder_id) {
+  const auto look = [&] {
+    FileList list;
+    const AERROR result = ListFolder(protocol, folder_id, &list);
+    const bool has_items = std::ranges::any_of(list.GetFileList(), [](const auto& item) {
+      return item->name != "." && item->name != "..";
+    });
+    return result == AERROR::SUCCESS && has_items ? AERROR::DIR_NOT_EMPTY : result;
+  };
+  return LookBeforeChange(protocol, look);
+}
+
 AERROR CheckNameFree(IProtocol_V2& protocol, const std::string& folder_id,
                      const std::string& name) {
   FileList list;
@@ -268,6 +282,13 @@ DeleteOutcome RunServerDelete(const std::shared_ptr<IProtocol_V2>& server, const
            outcome.message.c_str());
   }
   return outcome;
+}
+
+DeleteOutcome RunFolderDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_FILE_V2& item,
+                              const std::function<AERROR()>& check_empty,
+                              const Patience& patience) {
+  return RunDelete(server, item, patience, "B-PATHOP RMDIR", "",
+                   [&](int, AERROR) { return check_empty(); });
 }
 
 DeleteOutcome RunLeftoverDelete(const std::shared_ptr<IProtocol_V2>& server,

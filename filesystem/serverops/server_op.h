@@ -66,6 +66,10 @@ struct MoveOutcome {
 // gone before the first.
 DeleteOutcome RunServerDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_FILE_V2& item,
                               const Patience& patience, bool in_doubt = false);
+// `check_empty` is asked before every attempt: many services delete a folder with all that is in
+// it.
+DeleteOutcome RunFolderDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_FILE_V2& item,
+                              const std::function<AERROR()>& check_empty, const Patience& patience);
 // `overtaken` tells whether a move onto the name has stopped waiting for this delete. It is no
 // failure when the name has been taken on this drive; by somebody else it is ALREADY_EXISTS.
 DeleteOutcome RunLeftoverDelete(const std::shared_ptr<IProtocol_V2>& server,
@@ -84,6 +88,9 @@ AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_
 // Only to learn whether the server is there. A folder is listed where the connector may know it
 // without the server: that can take long.
 AERROR AskAbout(IProtocol_V2& protocol, const _FS_FILE_V2& item);
+// DIR_NOT_EMPTY when the folder has any item; as LookBeforeChange. Both ask for a listing: no
+// connector may have it in the background.
+AERROR CheckFolderEmpty(IProtocol_V2& protocol, const std::string& folder_id);
 // ALREADY_EXISTS when the folder has an item of that name, and SUCCESS when it has none.
 AERROR CheckNameFree(IProtocol_V2& protocol, const std::string& folder_id, const std::string& name);
 

@@ -224,6 +224,34 @@ TEST_P(UploadRace, AFolderCanBeRemovedRightAfterItWasWritten) {
   EXPECT_EQ(drive.events().Failures(), "");
 }
 
+// Where ids last, such an upload is heard out, as only its answer tells what is to be deleted.
+TEST_P(UploadRace, AFolderGoesAfterTheUploadsOfItsDeletedFiles) {
+  UploadWaitBudget::SetGraceForTest(100);
+  for (const bool is_used : {false, true}) {
+    SCOPED_TRACE(is_used);
+    server->MakeFolder("d/e");
+    Mount();
+    const auto gates = {WriteAndHold("d/new", "all sent"), WriteAndHold("d/e/new", "all sent")};
+    Sh("rm -r d");
+    EXPECT_FALSE(Exists(drive / "d"));
+    if (is_used) server->Put("d/theirs", "theirs");
+    for (const auto& gate : gates) gate->Open();
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->Content(), is_used ? (Tree{{"d/", ""}, {"d/theirs", "theirs"}}) : Tree());
+    // Where ids are paths the folder has gone at once, and that one is another.
+    const bool is_told = is_used && !Has(kFeaturePathIds | kFeatureStoredPathIds);
+    if (is_told) {
+      EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::DIR_NOT_EMPTY));
+      EXPECT_TRUE(Eventually([&] { return Exists(drive / "d/theirs"); }));
+    } else {
+      EXPECT_EQ(drive.events().Failures(), "");
+    }
+    if (is_used) server->Remove("d");
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+    server->Heal();
+  }
+}
+
 // No order of their steps is the right one, but the server must end with what the drive shows.
 TEST_P(UploadRace, ProgramsThatFightOverAFewNamesLeaveDriveAndServerAlike) {
   server->MakeFolder("d");

@@ -134,6 +134,7 @@ class File final : public FileOperation {
   // SUCCESS when a listing of this moment shows the folder empty, else DIR_NOT_EMPTY or the
   // listing's error. What this drive is still deleting there is waited for, and doesn't count.
   AERROR ConfirmEmpty() override;
+  AERROR AskIfEmpty() override;
   // Before a program is told this file's time, by which it may decide to replace a colleague's
   // version. True when a listing has ended meanwhile, after which the name may be another node's.
   bool AwaitNews();

@@ -10,6 +10,7 @@
 #include "filesystem/serverops/path_op_ticket.h"
 #include "filesystem/serverops/server_return.h"
 #include "filesystem/tree/file.h"
+#include "filesystem/tree/foreground_listing.h"
 #include "filesystem/tree/tree_context.h"
 
 AERROR File::FetchList(bool force) {
@@ -220,10 +221,10 @@ AERROR File::CreateDirectory(const std::string& name) {
 AERROR File::ConfirmEmpty() {
   if (!IsFolder()) return AERROR::INVALID_DIRECTORY;
   if (children().IsEmpty()) {
-    // Uploads of deleted files are followed by their deletes. What outlasts the budget stays
-    // pending, and the listing passes over it.
-    listing().AwaitUploads(std::chrono::milliseconds(FolderDrainMs()));
-    PathOpChain::Instance().WaitUnder(GetMountPoint(), BuildServerId(), FolderDrainMs());
+    // Uploads of deleted files are followed by their deletes. What outlasts the request's grace
+    // stays pending, and the listing passes over it.
+    listing().AwaitUploads(std::chrono::milliseconds(UploadGraceMs()));
+    PathOpChain::Instance().WaitUnder(GetMountPoint(), BuildServerId(), UploadGraceMs());
   }
   const auto list = [this] { return FetchList(true); };
   const std::shared_ptr<IProtocol_V2> connector = GetProtocol();
@@ -232,4 +233,12 @@ AERROR File::ConfirmEmpty() {
   std::lock_guard lock(GetChildLock());
   const bool empty = children().IsEmpty() && !listing().HasNamelessItems();
   return empty ? AERROR::SUCCESS : AERROR::DIR_NOT_EMPTY;
+}
+
+AERROR File::AskIfEmpty() {
+  const std::shared_ptr<IProtocol_V2> connector = GetProtocol();
+  if (!connector) return AERROR::FAILED;
+  std::optional<ForegroundListing> foreground;
+  if (server().lists_in_background) foreground.emplace(*tree_, *connector);
+  return CheckFolderEmpty(*connector, BuildServerId());
 }

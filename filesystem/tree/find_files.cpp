@@ -8,41 +8,10 @@
 #include "common/path.h"
 #include "common/protocol_call.h"
 #include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/tree/foreground_listing.h"
 #include "filesystem/tree/tree_context.h"
 #include "filesystem/uploads/upload_hold.h"
 #include "platform/unicode.h"
-
-namespace {
-
-// Switches a connector's background listing off for as long as any of these lives.
-class ForegroundListing {
- public:
-  ForegroundListing(TreeContext& tree, IProtocol_V2& connector)
-      : tree_(tree), connector_(connector) {
-    std::lock_guard lock(tree_.foreground_lock);
-    if (tree_.foreground_listings++ == 0) Switch("off");
-  }
-  ForegroundListing(const ForegroundListing&) = delete;
-  ForegroundListing& operator=(const ForegroundListing&) = delete;
-  ~ForegroundListing() {
-    std::lock_guard lock(tree_.foreground_lock);
-    if (--tree_.foreground_listings == 0) Switch("on");
-  }
-
- private:
-  void Switch(const char* value) {
-    const AERROR result = CallProtocol(
-        connector_, nullptr, [&](char**) { return connector_.SetOpt("async_filelist", value); });
-    if (result != AERROR::SUCCESS) {
-      TS_LOG(WARNING, kLogFileSystem, "async_filelist %s => %s", value, GetAERRORA(result));
-    }
-  }
-
-  TreeContext& tree_;
-  IProtocol_V2& connector_;
-};
-
-}  // namespace
 
 // What is left to do when the children lock has been released.
 struct FindFiles::Changes {

@@ -91,6 +91,8 @@ AERROR NodeMove::MoveDrainedFolder() {
   if (server_.ids_are_paths &&
       !PathOpChain::Instance().WaitUnder(mount_point_, node_->BuildServerId(),
                                          node_->UploadDrainBudgetMs())) {
+    TS_LOG(WARNING, kLogFileSystem, "B-PATHOP DIR-WAIT ops under %s still pending after the budget",
+           node_->BuildServerId().c_str());
     return AERROR::TIMEDOUT;
   }
   if (replaced_) {

@@ -53,11 +53,6 @@ class FileUpload : public FileCache,
   unsigned long long UploadDrainBudgetMs();
   // How long an upload may still go on that is in the way of this thread's request.
   unsigned long long UploadGraceMs();
-  // Before a folder is deleted: for what is still under way below it. Where ids last, it takes
-  // along what arrives later.
-  unsigned long long FolderDrainMs() {
-    return server().ids_are_paths ? UploadDrainBudgetMs() : UploadGraceMs();
-  }
 
   // ---- Queueing and running jobs (file_upload.cpp, deferred_move.cpp) ----
 
