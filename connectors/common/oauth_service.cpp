@@ -156,11 +156,7 @@ void OAuthService::PrepareRequest(CURLImpl& curl) {
 }
 
 void OAuthService::AddCommonHandlers(StatusHandlers& exact_handlers) {
-  const auto renew = [this](_CURLRTN& answer) {
-    const AERROR result = OnUnauthorized(answer);
-    // Nobody could be asked for new tokens, which takes long to find out: an outage like any other.
-    return result == AERROR::FAILED ? AERROR::TIMEDOUT : result;
-  };
+  const auto renew = [this](_CURLRTN& answer) { return OnUnauthorized(answer); };
   // At Connect, with tokens that are seconds old, some don't renew them. The host's may be older.
   if (IsConfirming()) exact_handlers.erase(http::kUnauthorized);
   exact_handlers.emplace(http::kUnauthorized, renew);

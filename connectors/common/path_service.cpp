@@ -42,7 +42,8 @@ AERROR PathService::Read(const char* id, long long offset, long long length,
     Sign(curl);
     return Download(curl, read);
   });
-  return read.ResultOrReadFailed(result);
+  const bool is_told = result == AERROR::SUCCESS || result == AERROR::TIMEDOUT;
+  return read.Result(is_told ? result : AERROR::FILE_READ_FAILED);
 }
 
 AERROR PathService::Ask(const char* name, const RequestBuilder& builder,

@@ -144,7 +144,7 @@ TEST_F(OlderOneDriveBusinessTest, RequestsShareOneRefreshAndTheNextWaits31Minute
   callers.clear();
 
   service().ExpireToken();
-  EXPECT_EQ(list(), AERROR::TIMEDOUT);
+  EXPECT_EQ(list(), AERROR::FAILED);
   platform::AdvanceClockForTest(31min);
   EXPECT_EQ(list(), AERROR::SUCCESS);
   EXPECT_EQ(host.Stored("refresh_token"), "refresh-3");
