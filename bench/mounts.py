@@ -25,7 +25,7 @@ def children_of(pid):
 
 
 def url_of(protocol, port):
-    return f"{'http' if protocol == 'webdav' else 'sftp'}://127.0.0.1:{port}/"
+    return f"{'http' if protocol == 'webdav' else protocol}://127.0.0.1:{port}/"
 
 
 def ask(*options, **request):
@@ -38,7 +38,7 @@ def ask(*options, **request):
 def drive_record(name, protocol, port):
     sign_in = {"url": url_of(protocol, port), "user": USER, "password": PASSWORD}
     return {
-        "type": "dav" if protocol == "webdav" else "sftp",
+        "type": "dav" if protocol == "webdav" else protocol,
         "mount_info": {"name": name, "mount_type": "network drive", "remote_root": "/"},
         "connect_info": {"values": {id: {"id": id, "value": sign_in[id]} for id in sign_in}},
         "option_info": {"values": {}},
@@ -107,12 +107,15 @@ class Tessara(Mount):
             Tessara.service = self.spawn(self.program).pid
             wait_until(lambda: ask(cmd="numbers_of_drive"), "the service does not answer")
         others = children_of(Tessara.service)
+        if not ask(cmd="connect", **self.record()):
+            raise RuntimeError(f"the service does not mount {self.url}")
+        return next(pid for pid in children_of(Tessara.service) if pid not in others)
+
+    def record(self):
         record = drive_record("Bench", self.protocol, self.port)
         record["mount_info"]["osx_mount_path"] = str(self.path)
         record["protocol_info"] = {"pid": "bench", "drive_id": "bench"}
-        if not ask(cmd="connect", **record):
-            raise RuntimeError(f"the service does not mount {self.url}")
-        return next(pid for pid in children_of(Tessara.service) if pid not in others)
+        return record
 
     def stop(self):
         ask(cmd="disconnect", force=True, data={"unmount_path": str(self.path)})

@@ -1,4 +1,4 @@
-"""The tests' Apache and OpenSSH, serving one folder, and the delayed links in front of them."""
+"""The tests' servers, serving one folder, and the links in front of them."""
 import socket
 import subprocess
 import time
@@ -6,6 +6,7 @@ from pathlib import Path
 
 CHECKOUT = Path(__file__).resolve().parent.parent
 USER, PASSWORD = "peer", "peerpass"
+PROGRAMS = {"webdav": "apache", "sftp": "openssh", "ftp": "proftpd"}
 
 
 def wait_until(condition, what, seconds=30):
@@ -24,29 +25,34 @@ def listens(port):
 class Servers:
     """They end with the sandbox."""
 
-    def __init__(self, folder, scratch):
-        self.scratch = scratch
+    def __init__(self, folder, scratch, protocols=("webdav", "sftp")):
+        self.folder, self.scratch = folder, scratch
         self.last_port = 28000
-        self.ports = {}
-        for protocol, server in (("webdav", "apache"), ("sftp", "openssh")):
-            state = scratch / server
-            state.mkdir()
-            script = CHECKOUT / "tests/servers/start" / server
-            self.ports[protocol, 0] = self.start(script, folder, state)
+        self.ports, self.pids = {}, {}  # The ids by the ports.
+        for protocol in protocols:
+            self.serve(protocol, PROGRAMS[protocol])
+
+    def serve(self, protocol, server):
+        state = self.scratch / server
+        state.mkdir()
+        script = CHECKOUT / "tests/servers/start" / server
+        self.ports[protocol, 0, 0] = self.start(script, self.folder, state)
 
     def start(self, program, *arguments):
         """Starts a program whose first argument is its port, and returns that."""
         port = self.last_port = self.last_port + 1
         with open(self.scratch / "servers.log", "a") as log:
-            subprocess.Popen(map(str, [program, port, *arguments]), stdout=log, stderr=log)
+            command = map(str, [program, port, *arguments])
+            self.pids[port] = subprocess.Popen(command, stdout=log, stderr=log).pid
         wait_until(lambda: listens(port), f"{program} does not listen")
         return port
 
-    def port(self, protocol, delay_ms):
-        if (protocol, delay_ms) not in self.ports:
-            link = CHECKOUT / "build/tests/delay_link"
-            self.ports[protocol, delay_ms] = self.start(link, self.ports[protocol, 0], delay_ms)
-        return self.ports[protocol, delay_ms]
+    def port(self, protocol, delay_ms, kb_per_s=0):
+        link = protocol, delay_ms, kb_per_s
+        if link not in self.ports:
+            program = CHECKOUT / "build/tests/delay_link"
+            self.ports[link] = self.start(program, self.ports[protocol, 0, 0], delay_ms, kb_per_s)
+        return self.ports[link]
 
     def take_requests(self):
         """The methods of the WebDAV requests since the last call."""
