@@ -14,7 +14,7 @@ TsCard {
     readonly property bool cramped: width - trailing.width < 310
 
     objectName: key
-    height: help.active ? help.y + help.height + 12 : line.height
+    height: line.height + (help.active ? help.height : 0)
     Accessible.role: Accessible.ListItem
     Accessible.name: row.name
 
@@ -60,12 +60,13 @@ TsCard {
             }
         }
         TsText {
+            objectName: card.row.failed ? card.key + ".error" : ""
             width: parent.width
-            visible: !card.row.failed
             text: card.row.subtitle
             textStyle: theme.bodySmall
-            color: theme.textMuted
+            color: card.row.failed ? theme.danger : theme.textMuted
             lines: 2
+            tooltip: card.row.failureTooltip || (truncated ? text : "")
         }
         Loader {
             anchors.left: parent.left
@@ -77,8 +78,7 @@ TsCard {
     // It runs on below the buttons, which in some languages leave the texts little room.
     Loader {
         id: help
-        anchors { left: texts.left; right: trailing.right }
-        y: Math.max(texts.y + texts.height, trailing.y + trailing.height + 4)
+        anchors { left: texts.left; right: trailing.right; top: texts.bottom }
         active: card.row.failed || card.row.slowHint !== ""
         visible: active
         sourceComponent: DriveRowHelp { row: card.row; vm: card.vm }
