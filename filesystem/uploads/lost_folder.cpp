@@ -1,25 +1,11 @@
 // A folder that somebody has renamed or deleted while files are on their way into it.
 #include <chrono>
 
-#include "common/file_list.h"
 #include "common/log.h"
 #include "common/protocol_call.h"
 #include "filesystem/serverops/path_op_ticket.h"
 #include "filesystem/serverops/server_op.h"
 #include "filesystem/uploads/file_upload.h"
-
-namespace {
-
-AERROR CheckHasItems(IProtocol_V2& protocol, const std::string& folder_id) {
-  FileList list;
-  const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
-    return protocol.GetFileList(folder_id.c_str(), &list, msg);
-  });
-  if (result != AERROR::SUCCESS) return result;
-  return list.GetFileList().empty() ? AERROR::PATH_NOT_FOUND : AERROR::SUCCESS;
-}
-
-}  // namespace
 
 AERROR FileUpload::FindFolder(IProtocol_V2& protocol, platform::TimePoint since, bool* is_back) {
   const std::string id = BuildServerId();
@@ -53,8 +39,9 @@ AERROR FileUpload::MakeFolderAgain(IProtocol_V2& protocol, platform::TimePoint s
   // would be hidden once the disk is back. But it may also be one that was just made here.
   const std::string above_id = above->BuildServerId();
   const bool is_ours = ServerPlaces::Instance().KnownAt(protocol, above_id).IsThere();
-  if (const AERROR result = is_ours ? AERROR::SUCCESS : CheckHasItems(protocol, above_id))
-    return result;
+  const AERROR content = is_ours ? AERROR::DIR_NOT_EMPTY : CheckFolderEmpty(protocol, above_id);
+  if (content != AERROR::DIR_NOT_EMPTY)
+    return content == AERROR::SUCCESS ? AERROR::PATH_NOT_FOUND : content;
 
   _FS_FILE_V2 folder;
   folder.name = ReadData(ServerName);
