@@ -9,8 +9,6 @@
 
 namespace ui {
 
-enum class DriveListScrollIntent { reveal, restore };
-
 class DrivesVisit : public QObject {
   Q_OBJECT
 
@@ -28,8 +26,9 @@ class DrivesVisit : public QObject {
   const StateHolder<bool>& localDiskUnsupported() const { return local_disk_unsupported_; }
 
  signals:
-  // A drive that is being mounted moves to the top, and back when that fails.
-  void scrollRequested(ui::DriveListScrollIntent intent);
+  // A drive moves to the top of the list when its mount starts, and back when that fails.
+  void mountStarted(const QString& id);
+  void mountFailed(const QString& id);
 
  private:
   Task<> greet();

@@ -168,7 +168,7 @@ Task<bool> DrivesVisit::passMountPointGate(Drive drive) {
 Task<> DrivesVisit::sendConnect(Drive drive, bool underOtherName,
                                 std::optional<JsonObject> credentials) {
   const QPointer alive(this);
-  emit scrollRequested(DriveListScrollIntent::reveal);
+  emit mountStarted(drive.id);
   try {
     const MountResult result =
         co_await drives_.controller.connectDrive(drive, underOtherName, credentials);
@@ -176,7 +176,7 @@ Task<> DrivesVisit::sendConnect(Drive drive, bool underOtherName,
   } catch (const std::exception&) {
     // The controller has recorded it.
   }
-  if (alive && listed(drive)) emit scrollRequested(DriveListScrollIntent::restore);
+  if (alive && listed(drive)) emit mountFailed(drive.id);
 }
 
 }  // namespace ui

@@ -45,7 +45,7 @@ bool leavesItsPlace(const QQuickItem& label) {
 // Where one or two lines are all that a text gets, and a path, which a date may follow.
 bool mayBeCut(const QQuickItem* label) {
   if (label->property("text").toString().startsWith('/')) return true;
-  static const QRegularExpression keys(R"(^(login\.statusText|drives\.row\..*\.error)$)");
+  static const QRegularExpression keys(R"(^login\.statusText$)");
   while (label && label->objectName().isEmpty()) label = label->parentItem();
   return label && keys.match(label->objectName()).hasMatch();
 }

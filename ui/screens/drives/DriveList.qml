@@ -5,14 +5,30 @@ TsListView {
     id: list
 
     required property QtObject vm
-    readonly property real offset: contentY - originY  // The origin shifts as rows come and go.
-    property real savedOffset: -1
     readonly property alias gliding: glide.running
+    // The row that the list goes to by itself, or "" for the first, and where it comes to rest.
+    property string goal
+    property real goalTop
+    property real away  // What is left of the way.
+    property var oldPlace: ({})  // The same of the row to return to.
 
-    function scrollTo(wanted) {
+    // By the row itself: as rows differ in height, where one out of sight lies is a guess.
+    function placeOfGoal() {
+        const index = goal ? vm.rows.indexOf(goal) : 0
+        if (!itemAtIndex(index)) positionViewAtIndex(index, ListView.Contain)
+        const row = itemAtIndex(index)
+        if (!row) return contentY
+        const top = Math.max(0, Math.min(goalTop, height - bottomMargin - row.height))
+        const end = originY + contentHeight + bottomMargin - height
+        return Math.max(originY, Math.min(row.y - top, end))
+    }
+    function glideTo(key, top) {
+        const start = contentY
         glide.stop()
-        glide.from = offset
-        glide.to = Math.max(0, Math.min(wanted, contentHeight + bottomMargin - height))
+        goal = key
+        goalTop = top
+        contentY = placeOfGoal()
+        glide.from = Math.max(-cacheBuffer, Math.min(start - contentY, cacheBuffer))  // The row is kept.
         glide.start()
     }
 
@@ -49,31 +65,27 @@ TsListView {
         }
     }
 
-    QtObject {
-        id: glider
-
-        property real offset
-        onOffsetChanged: list.contentY = list.originY + offset
-    }
     NumberAnimation {
         id: glide
-        target: glider
-        property: "offset"
+        target: list
+        property: "away"
+        to: 0
         duration: 220
         easing.type: Easing.OutCubic
-        onFinished: list.returnToBounds()
     }
+    onAwayChanged: contentY = placeOfGoal() + away
     Connections {
         target: list.vm
         enabled: !list.moving  // The user's own scrolling comes first.
 
-        function onRevealTop() {
-            list.savedOffset = list.offset > 0 ? list.offset : -1
-            if (list.savedOffset > 0) list.scrollTo(0)
+        function onMountStarted(key) {
+            const row = list.itemAtIndex(list.vm.rows.indexOf(key))
+            const scrolled = list.contentY > list.originY
+            list.oldPlace = scrolled ? {key, top: row ? row.y - list.contentY : 0} : {}
+            if (scrolled) list.glideTo("", 0)
         }
-        function onRestoreScroll() {
-            if (list.savedOffset > 0) list.scrollTo(list.savedOffset)
-            list.savedOffset = -1
+        function onMountFailed(key) {
+            if (list.oldPlace.key === key) list.glideTo(key, list.oldPlace.top)
         }
     }
 }

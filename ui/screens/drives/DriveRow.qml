@@ -14,7 +14,7 @@ TsCard {
     readonly property bool cramped: width - trailing.width < 310
 
     objectName: key
-    height: line.height + (help.active ? help.height : 0)
+    height: help.active ? help.y + help.height + 12 : line.height
     Accessible.role: Accessible.ListItem
     Accessible.name: row.name
 
@@ -60,13 +60,12 @@ TsCard {
             }
         }
         TsText {
-            objectName: card.row.failed ? card.key + ".error" : ""
             width: parent.width
+            visible: !card.row.failed
             text: card.row.subtitle
             textStyle: theme.bodySmall
-            color: card.row.failed ? theme.danger : theme.textMuted
+            color: theme.textMuted
             lines: 2
-            tooltip: card.row.failureTooltip || (truncated ? text : "")
         }
         Loader {
             anchors.left: parent.left
@@ -78,7 +77,8 @@ TsCard {
     // It runs on below the buttons, which in some languages leave the texts little room.
     Loader {
         id: help
-        anchors { left: texts.left; right: trailing.right; top: texts.bottom }
+        anchors { left: texts.left; right: trailing.right }
+        y: Math.max(texts.y + texts.height, trailing.y + trailing.height + 4)
         active: card.row.failed || card.row.slowHint !== ""
         visible: active
         sourceComponent: DriveRowHelp { row: card.row; vm: card.vm }

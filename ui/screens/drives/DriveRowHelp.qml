@@ -1,13 +1,23 @@
 import QtQuick 2.15
 import "../common"
 
-// Below a row's failure or slow unmount: what the user can do about it.
+// Below a row's name: its failure or slow unmount, and what the user can do about it.
 Column {
     id: help
 
     required property var row
     required property QtObject vm
 
+    TsText {
+        objectName: help.row.key + ".error"
+        width: parent.width
+        visible: help.row.failed
+        text: help.row.subtitle
+        textStyle: theme.bodySmall
+        color: theme.danger
+        lines: 12  // Never cut, unless a server goes on and on.
+        tooltip: help.row.failureTooltip || (truncated ? text : "")
+    }
     TsButton {
         objectName: help.row.key + ".fskitSettings"
         anchors { left: parent.left; leftMargin: -leftPadding }

@@ -179,7 +179,7 @@ DriveRowView driveHeaderOf(const DriveRowItem& header, const AppLocalizations& t
 DriveRowView driveRowOf(const Drive& drive, const DriveFacts& facts,
                         const AppLocalizations& texts) {
   constexpr const char* kTones[] = {tone::kMuted, tone::kWarning, tone::kSuccess, tone::kWarning};
-  DriveRowView row{.key = "drives.row." + drive.id,
+  DriveRowView row{.key = driveRowKey(drive.id),
                    .driveId = drive.id,
                    .avatar = avatarOf(drive),
                    .name = drive.name,

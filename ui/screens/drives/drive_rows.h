@@ -98,6 +98,7 @@ struct DriveFacts {
   std::optional<KillServicesResult> slowUnmount;
 };
 
+inline QString driveRowKey(const QString& id) { return "drives.row." + id; }
 DriveRowView driveHeaderOf(const DriveRowItem& header, const AppLocalizations& texts);
 DriveRowView driveRowOf(const Drive& drive, const DriveFacts& facts, const AppLocalizations& texts);
 

@@ -18,9 +18,10 @@ DrivesPageModel::DrivesPageModel(Drives& drives) : drives_(drives), visit_(drive
     holder->watch(this, &DrivesPageModel::update);
   }
   connect(&drives.needs.l10n, &LocalizationScope::changed, this, &DrivesPageModel::update);
-  connect(&visit_, &DrivesVisit::scrollRequested, this, [this](DriveListScrollIntent intent) {
-    emit intent == DriveListScrollIntent::reveal ? revealTop() : restoreScroll();
-  });
+  connect(&visit_, &DrivesVisit::mountStarted, this,
+          [this](const QString& id) { emit mountStarted(driveRowKey(id)); });
+  connect(&visit_, &DrivesVisit::mountFailed, this,
+          [this](const QString& id) { emit mountFailed(driveRowKey(id)); });
   update();
 }
 

@@ -49,8 +49,8 @@ class DrivesPageModel : public QObject {
 
  signals:
   void changed();
-  void revealTop();
-  void restoreScroll();
+  void mountStarted(const QString& key);  // Of the drive's row.
+  void mountFailed(const QString& key);
 
  private:
   void update();

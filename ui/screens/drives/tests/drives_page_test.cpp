@@ -182,20 +182,30 @@ TEST_F(DrivesPage, TheSlowHintComesAfter40SecondsWhereverTheListIs) {
 
 TEST_F(DrivesPage, AMountScrollsToItsRowAndAFailureBack) {
   listMany();
+  // Taller than others, so that no two parts of the list are of one height.
+  for (int i = 100; i < 200; i += 3) {
+    drives_.errors.record(QString::number(i), MountFailure::backend(-5));
+  }
   test::Driver& ui = show();
+  ui.resize(900, 600);
   ui.scrollTo("drives.list", "drives.row.150");
-  const auto in_sight = [&](const char* key) {
-    const QQuickItem* item = ui.find(key);
-    return item && item->mapToScene({}).y() >= 68 && item->mapToScene({}).y() < 780;
+  const auto whole_in_sight = [&](const char* key) {
+    const QQuickItem* row = ui.find(key);
+    const QQuickItem* list = ui.find("drives.list");
+    if (!row) return false;
+    const QRectF place = row->mapRectToItem(list, row->boundingRect());
+    return place.top() >= 0 && place.bottom() <= list->height();
   };
   const auto reply = script_.answerLater("connect");
   ui.click("drives.row.150.action.connect");
-  ui.waitUntil("the top", [&] { return in_sight("drives.group.connecting"); });
+  ui.waitUntil("the top", [&] { return whole_in_sight("drives.group.connecting"); });
   reply.complete(test::reply(-3));
-  ui.waitUntil("the old place", [&] { return in_sight("drives.row.150.error"); });
+  ui.wait("drives.row.150.error");
   ui.waitUntil("rest", [&] { return !ui.property("drives.list", "gliding").toBool(); });
+  ui.flush();
+  EXPECT_TRUE(whole_in_sight("drives.row.150"));
   ui.click("drives.row.150.action.retry");
-  ui.waitUntil("the top", [&] { return in_sight("drives.group.connected"); });
+  ui.waitUntil("the top", [&] { return whole_in_sight("drives.group.connected"); });
 }
 
 TEST_F(DrivesPage, ADoubleClickDoesNotActOnWhatComesUnderThePointer) {
