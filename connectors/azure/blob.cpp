@@ -114,6 +114,10 @@ void AzureBlob::Prepare(CURLImpl& curl, const Request& request, long long conten
              std::time(nullptr) + clock_offset_);
 }
 
+bool AzureBlob::IsFromService(const _CURLRTN& answer) {
+  return !answer.Header("x-ms-request-id").empty();
+}
+
 void AzureBlob::AddCommonHandlers(StatusHandlers& exact_handlers) {
   exact_handlers.emplace(http::kForbidden, [this](_CURLRTN& answer) {
     if (answer.Header("x-ms-error-code") != kBadSignature) return AERROR::FAILED;

@@ -105,6 +105,7 @@ class AzureBlob : public HttpConnector {
   // ---- For both services ----
 
   const RefusalTable* refusals() const override { return &kRefusals; }
+  bool IsFromService(const _CURLRTN& answer) override;
   void AddCommonHandlers(StatusHandlers& exact_handlers) override;
 
   // An id without the "/" that hosts may put before or after it.

@@ -1,5 +1,6 @@
 #include "connectors/common/http_connector.h"
 
+#include "common/log.h"
 #include "common/text.h"
 
 AERROR HttpConnector::SetOpt(const char* key, const char* value) {
@@ -50,6 +51,12 @@ AERROR HttpConnector::Run(ExponentialBackoff& policy, const char* name,
     if (withheld != AERROR::SUCCESS) throw withheld;
     PrepareRequest(curl);
     _CURLRTN answer = builder(curl);
+    const bool is_word = answer.Succeeded() || answer.status == http::kNotFound;
+    if (answer.code == CURLE_OK && is_word && !IsFromService(answer)) {
+      TS_LOG(ERROR, kLogProtocol, "%s: the answer is not the service's: %s", name,
+             answer.UrlForLog().c_str());
+      answer.code = CURLE_OPERATION_TIMEDOUT;
+    }
     if (refusals()) refusal = Translate(*refusals(), name, answer);
     if (answer.code == CURLE_OK) status = answer.status;
     return answer;

@@ -65,7 +65,7 @@ AERROR Swift::CopyObject(const StoredObject& source, const std::string& to, Segm
     curl.ExpectLateAnswer();
     return curl.PerformPost({});
   };
-  return Query<Backoff>("MoveInternal", copy, {{http::k2xx, CheckChanged}});
+  return Query<Backoff>("MoveInternal", copy);
 }
 
 // Fails when the source can't be deleted: the copy stays beside it. FILE_NOT_FOUND without a

@@ -70,6 +70,17 @@ void Swift::OnOptionField(const std::string& name, JsonObject& entry) {
   if (name == "process_subdir") process_subdir_ = BoolValue(entry);
 }
 
+// Most storages name a transaction in every answer. Any says "201", "202" or "204" to a change,
+// where a page says "200".
+bool Swift::IsFromService(const _CURLRTN& answer) {
+  const bool is_storage_asked = answer.handle->headers().contains(kTokenHeader);
+  if (!is_storage_asked) return true;
+  if (!answer.Header("X-Trans-Id").empty()) return names_transactions_ = true;
+  const std::string method = answer.Info(CURLINFO_EFFECTIVE_METHOD);
+  const bool only_asks = method == "GET" || method == "HEAD";
+  return !names_transactions_ && (only_asks || answer.status != http::kOk);
+}
+
 void Swift::PrepareRequest(CURLImpl& curl) {
   curl.SetRedirects(CURLImpl::Redirects::kSameHost);  // key and token travel in plain headers
   curl.SetDecoding(false);
@@ -96,26 +107,13 @@ void Swift::Prepare(CURLImpl& curl, const Request& request) const {
   for (const auto& [name, value] : request.headers) curl.AddHeader(name, value);
 }
 
-// A login page, a hotel's or a proxy's, says "200" in the storage's place. That itself says "201",
-// "202" or "204", and names its transaction.
-AERROR Swift::CheckChanged(const _CURLRTN& answer) {
-  if (answer.status != http::kOk || !answer.Header("X-Trans-Id").empty()) return AERROR::SUCCESS;
-  TS_LOG(ERROR, kLogProtocol, "the answer to a change is not the storage's: %s",
-         answer.UrlForLog().c_str());
-  return AERROR::TIMEDOUT;
-}
-
 AERROR Swift::Ask(const char* name, const Request& request, _CURLRTN* answer) {
   const auto ask = [&](CURLImpl& curl) {
     Prepare(curl, request);
     if (curl.method() == "HEAD") return curl.PerformHead();
     return curl.method() == "PUT" ? curl.PerformPost(request.body) : curl.PerformGet();
   };
-  const std::string_view method = request.method;
-  StatusHandlers handlers;
-  if (method == "PUT" || method == "DELETE") handlers.emplace(http::k2xx, CheckChanged);
-  return Query<Backoff>(name, ask, handlers, {{http::kNotFound, AERROR::FILE_NOT_FOUND}}, {},
-                        answer);
+  return Query<Backoff>(name, ask, {}, {{http::kNotFound, AERROR::FILE_NOT_FOUND}}, {}, answer);
 }
 
 }  // namespace SWIFT

@@ -75,6 +75,7 @@ class Swift : public HttpConnector {
 
   void OnOption(const std::string& key, const std::string& value) override;
   void OnOptionField(const std::string& name, JsonObject& entry) override;
+  bool IsFromService(const _CURLRTN& answer) override;
   void PrepareRequest(CURLImpl& curl) override;
   void AddCommonHandlers(StatusHandlers& exact_handlers) override;
 
@@ -99,8 +100,6 @@ class Swift : public HttpConnector {
   void Prepare(CURLImpl& curl, const Request& request) const;
   // For the request that gives an upload its name. A refusal is ALREADY_EXISTS.
   void PreparePut(CURLImpl& curl, Request put, const Content& content) const;
-  // The handler for a change that was answered with a success.
-  static AERROR CheckChanged(const _CURLRTN& answer);
   // See Asker.
   AERROR Ask(const char* name, const Request& request, _CURLRTN* answer = nullptr);
 
@@ -152,7 +151,8 @@ class Swift : public HttpConnector {
   std::atomic<bool> process_subdir_ = false;
   // Whether it refuses an upload whose name must be new, and isn't. The first small one finds out.
   std::atomic<std::optional<bool>> spares_taken_names_;
-  std::string root_path_;  // set before Connect
+  std::atomic<bool> names_transactions_ = false;  // the storage, in each of its answers
+  std::string root_path_;                         // set before Connect
   Session session_;
   AccountInfo usage_;
   const SegmentKeeper segments_;

@@ -106,8 +106,7 @@ AERROR Swift::UploadSmallObject(const std::string& path, const Content& content,
     PreparePut(curl, {"PUT", path}, content);
     return Send(curl, body);
   };
-  return Query<Backoff>(__func__, put, {{http::k2xx, CheckChanged}}, NameIsTaken(), UploadErrors(),
-                        &answer);
+  return Query<Backoff>(__func__, put, {}, NameIsTaken(), UploadErrors(), &answer);
 }
 
 void Swift::PreparePut(CURLImpl& curl, Request put, const Content& content) const {
@@ -148,8 +147,8 @@ AERROR Swift::UploadLargeObject(const std::string& path, const Content& content,
     return curl.PerformPost(manifest.ToText());
   };
   const AERROR result = replaced.Replace([&] {
-    return Query<Backoff>(kLargeUpload, put, {{http::k2xx, CheckChanged}, {http::k4xx, LogRefusal}},
-                          NameIsTaken(), UploadErrors(), &answer);
+    return Query<Backoff>(kLargeUpload, put, {{http::k4xx, LogRefusal}}, NameIsTaken(),
+                          UploadErrors(), &answer);
   });
   if (result == AERROR::SUCCESS) segments_.Release(previous);
   if (result == AERROR::ALREADY_EXISTS) {
@@ -170,8 +169,7 @@ AERROR Swift::UploadSegments(const std::string& path, const Content& content,
     Prepare(curl, {"PUT", segment()});
     return parts.Send(*this, curl);
   };
-  const auto stored = [&](_CURLRTN& answer) {
-    if (const AERROR result = CheckChanged(answer)) return result;
+  const auto stored = [&](_CURLRTN&) {
     manifest.InsertArrayItem(JsonOf({{"path", segment()}, {"size_bytes", parts.length()}}));
     return parts.Accepted();
   };

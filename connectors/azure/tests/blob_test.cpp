@@ -120,12 +120,13 @@ TEST(AzureBlobPages, FolderMovesAndDeletesTakeEveryPageOnce) {
   service.OpenRoute("GET", "/{*}", [](const fake::Request& request) {
     const bool first = request.Query("marker") != "2+/=";
     return fake::Response::Xml(
-        "<EnumerationResults><Blobs><Blob>" + fake::Element("Name", first ? "dir/one" : "dir/two") +
-        "</Blob></Blobs>" + fake::Element("NextMarker", first ? "2+/=" : "") +
-        "</EnumerationResults>");
+               "<EnumerationResults><Blobs><Blob>" +
+               fake::Element("Name", first ? "dir/one" : "dir/two") + "</Blob></Blobs>" +
+               fake::Element("NextMarker", first ? "2+/=" : "") + "</EnumerationResults>")
+        .With("x-ms-request-id", "1");
   });
   service.OpenRoute("", "/{*}", [](const fake::Request&) {
-    return fake::Response{202, {{"x-ms-copy-status", "success"}}};
+    return fake::Response{202, {{"x-ms-copy-status", "success"}, {"x-ms-request-id", "1"}}};
   });
   test::Connection drive({"azureblob", "azure_blob_storage", test::AzureSignIn("peer", "a2V5")});
   ASSERT_EQ(drive.Connect(), AERROR::SUCCESS);

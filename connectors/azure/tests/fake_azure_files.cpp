@@ -52,16 +52,24 @@ Response Results(const std::string& list, const std::string& entries, const std:
 
 AzureFiles::AzureFiles() : Service({}, "root", Tree::Names::kAnyCapitals) {
   tree().PutFolder("share");
-  Route("GET", "/", [this](const Request&) { return ListShares(); });
   Route("", "/{*}", [this](const Request& request) {
-    if (request.method == "PUT" && request.Header("Content-Length").empty()) {
-      return Error(411, "MissingContentLengthHeader");
+    Response answer;
+    try {
+      answer = Serve(request);
+    } catch (const Response& refusal) {
+      answer = refusal;
     }
-    const std::string path = StoredPath(request, "x-ms-allow-trailing-dot", request.args[0]);
-    if (path.find_first_of("\"\\:|<>*?") != path.npos) return Error(400, "InvalidResourceName");
-    return request.query.contains("restype") ? ServeFolder(request, path)
-                                             : ServeFile(request, path);
+    return std::move(answer).With("x-ms-request-id", "1");
   });
+}
+
+Response AzureFiles::Serve(const Request& request) {
+  if (request.path == "/") return ListShares();
+  if (request.method == "PUT" && request.Header("Content-Length").empty())
+    return Error(411, "MissingContentLengthHeader");
+  const std::string path = StoredPath(request, "x-ms-allow-trailing-dot", request.args[0]);
+  if (path.find_first_of("\"\\:|<>*?") != path.npos) return Error(400, "InvalidResourceName");
+  return request.query.contains("restype") ? ServeFolder(request, path) : ServeFile(request, path);
 }
 
 void AzureFiles::SetCopies(int pending_look_ups, std::string outcome) {

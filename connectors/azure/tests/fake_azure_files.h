@@ -33,6 +33,7 @@ class AzureFiles : public Service {
   bool IsAuthorized(const Request& request) const override;
   Response Unauthorized() const override;
 
+  Response Serve(const Request& request);
   Item Need(const std::string& path, bool folder) const;
   Item PutFile(const std::string& path, std::string content);
   Response ListShares();

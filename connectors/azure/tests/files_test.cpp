@@ -219,14 +219,27 @@ TEST_F(AzureFilesTest, SharesAreMadeAndDeletedAtTheRootButNeverMoved) {
 TEST_F(AzureFilesTest, AListingThatFailsSaysHow) {
   const std::pair<Fault, AERROR> cases[] = {
       {Fault::Status(400), AERROR::SERVER_NOT_FOUND},
-      {Fault::Answer({200, {}, "no XML"}), AERROR::FAILED},
-      {Fault::Answer({200, {}, "<html>Sign in to this network</html>"}), AERROR::FAILED},
+      {Fault::Answer({200, {{"x-ms-request-id", "1"}}, "no XML"}), AERROR::FAILED},
   };
   for (const auto& [fault, result] : cases) {
     std::vector<Item> items;
     service().Script({}, fault);
     EXPECT_EQ(drive().List(share_, &items), result);
   }
+}
+
+// As a proxy's, which may be trusted with the service's certificate.
+TEST_F(AzureFilesTest, ALoginPageConfirmsNothing) {
+  Item file = drive().Put(share_, "f", "old"), found = file;
+  for (const int status : {200, 404}) {
+    service().Script({.times = fake::kAlways},
+                     Fault::Answer({status, {}, "<html>Sign in to this network</html>"}));
+    EXPECT_EQ(drive().Info(&found), AERROR::TIMEDOUT);
+    EXPECT_EQ(drive().Upload(share_, &file, "new"), AERROR::TIMEDOUT);
+    EXPECT_EQ(drive().Delete(share_, file), AERROR::TIMEDOUT);
+    service().ClearScript();
+  }
+  EXPECT_EQ(tree().ContentOf("share/f"), "old");
 }
 
 TEST_F(AzureFilesTest, AddingADriveTellsThatThereIsNoSuchServer) {

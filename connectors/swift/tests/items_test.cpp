@@ -62,7 +62,7 @@ TEST_F(SwiftItems, AListingThatBreaksOffIsAFailure) {
   for (const char* fault : {"status 500", "status 404", "status 200", "status 302", "cut 300"}) {
     FailAfter(1, fault);
     std::vector<Item> items;
-    EXPECT_EQ(c_.List(top_, &items), AERROR::FAILED) << fault;
+    EXPECT_THAT(c_.List(top_, &items), testing::AnyOf(AERROR::FAILED, AERROR::TIMEDOUT)) << fault;
   }
 }
 
@@ -251,7 +251,7 @@ TEST_F(SwiftItems, TheSourceOfAMoveGoesOnlyAfterItsCopy) {
   Item file = c_.Put(top_, "old", "content");
   for (const char* fault : {"status 500", "status 404", "status 301"}) {
     FailAfter(3, fault);  // After a look at either name, and for segments.
-    EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::FAILED) << fault;
+    EXPECT_NE(c_.Move(&file, top_, top_, "new"), AERROR::SUCCESS) << fault;
     EXPECT_THAT(Objects(), ElementsAre("old"));
   }
   FailAfter(5, "status 409");
@@ -275,7 +275,11 @@ TEST_F(SwiftItems, AMoveIsDoneAlsoWhenTheAnswerToItsDeleteIsLost) {
 }
 
 TEST_F(SwiftItems, ALoginPageConfirmsNothing) {
-  Item file = c_.Put(top_, "f", "old"), folder = {{.name = "folder"}};
+  Item file = c_.Put(top_, "f", "old"), folder = {{.name = "folder"}}, found = file;
+  for (const char* page : {"page", "status 404"}) {
+    FailAfter(0, page);
+    EXPECT_EQ(c_.Info(&found), AERROR::TIMEDOUT) << page;
+  }
   FailAfter(0, "page");
   EXPECT_EQ(c_.Upload(top_, &file, "new"), AERROR::TIMEDOUT);
   FailAfter(3, "page");  // After a look at the file and two requests for the segments' container.
