@@ -43,7 +43,9 @@ AERROR PathService::Read(const char* id, long long offset, long long length,
     return Download(curl, read);
   });
   const bool is_told = result == AERROR::SUCCESS || result == AERROR::TIMEDOUT;
-  return read.Result(is_told ? result : AERROR::FILE_READ_FAILED);
+  const AERROR outcome = read.Result(is_told ? result : AERROR::FILE_READ_FAILED);
+  if (outcome == AERROR::FILE_READ_FAILED || outcome == AERROR::TIMEDOUT) OnLinkFailed(id, link);
+  return outcome;
 }
 
 AERROR PathService::Ask(const char* name, const RequestBuilder& builder,

@@ -7,6 +7,7 @@
 #include "connectors/common/endpoints.h"
 #include "connectors/common/path_service.h"
 #include "connectors/pcloud/link_cache.h"
+#include "connectors/pcloud/storage_servers.h"
 
 namespace PCLOUD {
 
@@ -57,6 +58,7 @@ class PCloud : public PathService {
   void ReadAccount(const JsonObject& answer, Account& account) const override;
   AERROR FindDownload(const std::string& id, const std::function<bool()>& cancelled,
                       Link* link) override;
+  void OnLinkFailed(const std::string& id, const Link& link) override;
 
   // The builder of one call of the API; `function` is "/stat".
   RequestBuilder Api(const char* method, const char* function, Arguments arguments) const;
@@ -72,6 +74,7 @@ class PCloud : public PathService {
 
   std::string api_base_ = Endpoint("pcloud", "https://api.pcloud.com");
   LinkCache links_;
+  StorageServers servers_;
 };
 
 }  // namespace PCLOUD

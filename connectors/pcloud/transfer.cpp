@@ -28,7 +28,7 @@ Form FormWithEmptyFile(CURLImpl& curl, const std::string& name) {
 AERROR PCloud::FindDownload(const std::string& id, const std::function<bool()>& cancelled,
                             Link* link) {
   constexpr char kFunction[] = "getfilelink";
-  if (std::optional<std::string> url = links_.Find(id)) {
+  if (std::optional<std::string> url = links_.Find(id); url && !servers_.HasFailed(*url)) {
     TS_LOG(DEBUG, kLogProtocol, "%s [%s] download link (cache): ***", kFunction, id.c_str());
     link->url = std::move(*url);
     return AERROR::SUCCESS;
@@ -41,7 +41,6 @@ AERROR PCloud::FindDownload(const std::string& id, const std::function<bool()>& 
     return Call(curl, "GET", api_base_ + "/" + kFunction, {{"path", id}});
   };
   const auto read = [&](const JsonObject& answer) {
-    const std::string host = answer.ItemsAt("hosts").at(0);
     const std::string path = answer.GetObject("path");
     const std::string expires = answer.GetObject("expires");
     const std::time_t expiry = RFC3339ToLocalTM(convert_last_modified_to_rfc3339(expires));
@@ -50,20 +49,26 @@ AERROR PCloud::FindDownload(const std::string& id, const std::function<bool()>& 
            static_cast<long long>(expiry));
     TS_LOG(DEBUG, kLogProtocol, "%s [%s] download link: ***", kFunction, id.c_str());
     const std::string scheme = api_base_.substr(0, api_base_.find(':'));
-    link->url = scheme + "://" + host + path;
+    std::vector<std::string> urls;
+    for (const JsonObject& host : answer.ItemsAt("hosts"))
+      urls.push_back(scheme + "://" + static_cast<std::string>(host) + path);
+    link->url = servers_.Choose(urls);
     links_.Put(id, link->url, expiry, epoch);
   };
   return Ask("Read", ask, OnJson(read));
 }
 
-// A link serves only the network address that asked for it, and fails now and then even there. It
-// also leads to one storage server, and the next link leads past it if that is down.
+// Its server may be down, and the next link is to lead past that.
+void PCloud::OnLinkFailed(const std::string& id, const Link& link) {
+  links_.Drop(id);
+  servers_.NoteFailure(link.url);
+}
+
+// A link serves only the network address that asked for it, and fails now and then even there.
 AERROR PCloud::Read(const char* id, long long offset, long long length,
                     std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
   const AERROR result = PathService::Read(id, offset, length, handle, sink, msg);
-  if (result != AERROR::FILE_READ_FAILED && result != AERROR::TIMEDOUT) return result;
-  links_.Drop(id);
-  if (result == AERROR::TIMEDOUT) return result;  // The host repeats it.
+  if (result != AERROR::FILE_READ_FAILED) return result;  // The host repeats a time-out.
   return PathService::Read(id, offset, length, std::move(handle), sink, msg);
 }
 

@@ -55,6 +55,11 @@ void PCloud::SetLinkLifetime(std::time_t seconds) {
   link_lifetime_ = seconds;
 }
 
+void PCloud::SetBestServer(std::string host) {
+  const auto lock = tree().Lock();
+  best_server_ = std::move(host);
+}
+
 void PCloud::Function(const std::string& name, Value (PCloud::*function)(const Request&)) {
   Route("", "/" + name, [this, function](const Request& request) {
     Value answer = (this->*function)(request);
@@ -219,7 +224,9 @@ Value PCloud::Upload(const Request& request) {
 
 Value PCloud::FileLink(const Request& request) {
   linked_.push_back(Need(request, /*folder=*/false));
-  return Object({{"hosts", Array({request.Header("Host"), "second.example"})},
+  Value hosts = Array({request.Header("Host")});
+  if (!best_server_.empty()) hosts = Array({best_server_, request.Header("Host")});
+  return Object({{"hosts", hosts},
                  {"path", "/secret-link-" + std::to_string(linked_.size() - 1) + "/content"},
                  {"expires", Date(std::time(nullptr) + link_lifetime_, /*zone_hours=*/2)}});
 }

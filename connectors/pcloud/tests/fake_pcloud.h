@@ -20,6 +20,8 @@ class PCloud : public Service {
 
   static Response Refusal(int result);
   void SetLinkLifetime(std::time_t seconds);
+  // Links lead there first, and then here: every server that they name has the file.
+  void SetBestServer(std::string host);
 
  private:
   struct Place {
@@ -51,6 +53,7 @@ class PCloud : public Service {
   Value PublicLink(const Request& request);
 
   std::time_t link_lifetime_ = 6 * 3600;
+  std::string best_server_;
   std::vector<Item> linked_;
 };
 

@@ -110,14 +110,21 @@ TEST_F(PCloudTest, ALinkThatFailsIsReplaced) {
   drive().Content(file);
   service().Script({.path = "secret-link"}, Fault::Status(410));
   EXPECT_EQ(drive().Content(file), "data");
+}
 
-  // Its storage server is down: the host asks again, and that must not go there once more.
-  service().Script({.path = "secret-link"}, Fault::Drop());
-  service().ForgetRequests();
+// The host repeats what has timed out.
+TEST_F(PCloudTest, AServerThatIsDownIsAskedOnceAndForNoOtherFile) {
+  const Item file = drive().Put(root_, "f", "data"), other = drive().Put(root_, "g", "more");
+  service().SetBestServer("127.0.0.1:1");  // Nobody listens there.
   std::string data;
   EXPECT_EQ(drive().Read(file, 0, 4, &data), AERROR::TIMEDOUT);
   EXPECT_EQ(drive().Content(file), "data");
-  EXPECT_EQ(service().Count("GET", "/getfilelink"), 1u);
+  EXPECT_EQ(drive().Content(other), "more");
+
+  service().SetBestServer("localhost:" + std::to_string(service().port()));
+  service().Script({.path = "secret-link"}, Fault::Drop());
+  EXPECT_EQ(drive().Read(other, 0, 4, &data), AERROR::TIMEDOUT);
+  EXPECT_EQ(drive().Content(other), "more");
 }
 
 TEST_F(PCloudTest, NoLinkOutlivesItsContent) {
