@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "common/http/backoff.h"
 
@@ -17,6 +18,13 @@ constexpr std::array<std::chrono::seconds, kMostUnclearTries> kPauses = {1s, 1mi
 void PasswordTrust::NoteSuccess() {
   state_ = State::kTaken;
   ForgetTries();
+}
+
+void PasswordTrust::NoteUnanswered(Time now, bool was_sent, bool is_last) {
+  const bool is_counted = std::exchange(is_trying_, false);
+  // On a full line the answer may only be late.
+  if (was_sent && is_last && state_ == State::kTaken && !IsInDoubt()) NoteVainTry(now);
+  if (!was_sent && is_counted) --vain_tries_, next_try_ = {};
 }
 
 bool PasswordTrust::Survives(SignInRefusal refusal, Time now, bool had_place, bool is_last) {

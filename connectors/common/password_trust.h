@@ -1,7 +1,6 @@
 #pragma once
 
 #include <chrono>
-#include <utility>
 
 // What a server has told by refusing a sign-in.
 enum class SignInRefusal { kNone, kNoRoom, kWrongPassword, kUnclear };
@@ -27,10 +26,9 @@ class PasswordTrust {
     NoteVainTry(now);  // The next waits for what comes of this one.
     is_trying_ = true;
   }
-  // What has begun has ended without an answer, which says nothing of the password.
-  void NoteUnanswered() {
-    if (std::exchange(is_trying_, false)) --vain_tries_, next_try_ = {};
-  }
+  // What has begun has ended without an answer. That says nothing of the password, unless it
+  // `was_sent`: some servers refuse a wrong one only after a minute, and count it all the same.
+  void NoteUnanswered(Time now, bool was_sent, bool is_last);
   void NoteSuccess();
   // False when the password is wrong. A session that `had_place` has signed in before; `is_last`:
   // nobody else is signed in.

@@ -143,6 +143,11 @@ bool connection::HasBrokenInSignIn(const Reply& reply) {
          handle_.sockets().ServerHungUp();
 }
 
+bool connection::HasAskedForPassword(const Reply& reply) const {
+  constexpr long kNeedPassword = 331;
+  return known_host_ ? known_host_->has_met() : reply.status == kNeedPassword;
+}
+
 void connection::NoteFailedSignIn(Reply& reply) {
   const bool is_no_refusal = refusal_ == SignInRefusal::kNoRoom || HasBrokenInSignIn(reply);
   reply.sign_in = is_no_refusal ? AERROR::FAILED : SignInResult(reply.code, settings_.type);
@@ -262,7 +267,9 @@ void connection::EnterAnew(const std::string& path) {
 
 Reply connection::exec(const Request& request) {
   request_begun_ = signed_in_anew_ = close_failed_ = false;
+  left_password_unanswered_ = false;
   refusal_ = SignInRefusal::kNone;
+  if (known_host_) known_host_->Forget();
   // An upload empties the server's file before it asks for the first byte.
   if (request.handle && !request.handle->IsOpened()) return {.code = CURLE_ABORTED_BY_CALLBACK};
   const bool stores = settings_.type == Settings::Type::kSftp && request.upload;
@@ -296,8 +303,11 @@ Reply connection::exec(const Request& request) {
   const bool ended = reply.code == CURLE_RECV_ERROR || reply.code == CURLE_SEND_ERROR;
   went_astray_ = !reply.ok() && exchange.received() == 0 && (ended || exchange.HasLeftCutLine());
   if (settings_.type == Settings::Type::kSftp && !reply.ok()) reply.words = error_;
-  if (!reply.ok() && !request_begun_) refusal_ = ReadRefusal(reply);
-  if (!reply.ok() && !request_begun_) NoteFailedSignIn(reply);
+  if (!reply.ok() && !request_begun_) {
+    refusal_ = ReadRefusal(reply);
+    left_password_unanswered_ = refusal_ == SignInRefusal::kNone && HasAskedForPassword(reply);
+    NoteFailedSignIn(reply);
+  }
   out_of_tickets_ = needs_tickets_ && request.upload;
   if (pipelined && request.length > 0 && reply.ok()) LearnReadWindow(exchange.received());
   last_used_ = std::chrono::steady_clock::now();

@@ -35,6 +35,10 @@ class connection {
   // has been sent. Many a server that has sessions enough answers as to a wrong password.
   SignInRefusal refusal() const { return refusal_; }
 
+  // Whether the last sign-in had no answer although the server had asked for the password. It may
+  // refuse that yet, or has by hanging up.
+  bool LeftPasswordUnanswered() const { return left_password_unanswered_; }
+
   // Whether the last request had to sign in, and has.
   bool HasSignedInAnew() const { return signed_in_anew_; }
 
@@ -73,6 +77,7 @@ class connection {
   Reply SignIn(const std::shared_ptr<_FS_HANDLE>& handle);
   SignInRefusal ReadRefusal(const Reply& reply);
   bool HasBrokenInSignIn(const Reply& reply);
+  bool HasAskedForPassword(const Reply& reply) const;
   void NoteFailedSignIn(Reply& reply);
   void LogFailedSignIn(const Reply& reply) const;
   void SetFtpOptions();
@@ -95,6 +100,7 @@ class connection {
   bool out_of_tickets_ = false;
   bool request_begun_ = false;
   SignInRefusal refusal_ = SignInRefusal::kNone;
+  bool left_password_unanswered_ = false;
   bool signed_in_anew_ = false;
   bool has_signed_in_ = false;
   bool lost_line_ = false;

@@ -30,8 +30,10 @@ bool KnownHost::Guard(CURL* curl) {
 }
 
 int KnownHost::Judge(CURL*, const curl_khkey*, const curl_khkey*, curl_khmatch match, void* self) {
+  auto& host = *static_cast<KnownHost*>(self);
+  host.has_met_ = true;
   if (match == CURLKHMATCH_OK) return CURLKHSTAT_FINE;
-  const std::string& file = static_cast<KnownHost*>(self)->file_;
+  const std::string& file = host.file_;
   // A key of another algorithm than the recorded one counts as missing too.
   const bool first_contact = access(file.c_str(), F_OK) != 0 || ReadWholeFile(file) == "";
   if (match == CURLKHMATCH_MISSING && first_contact) return CURLKHSTAT_FINE_ADD_TO_FILE;

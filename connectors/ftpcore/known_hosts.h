@@ -19,11 +19,16 @@ class KnownHost {
   // no place to record it.
   [[nodiscard]] bool Guard(CURL* curl);
 
+  // Whether the server has shown its key since the last Forget. What comes next is the sign-in.
+  bool has_met() const { return has_met_; }
+  void Forget() { has_met_ = false; }
+
  private:
   static int Judge(CURL*, const curl_khkey* known, const curl_khkey* found, curl_khmatch match,
                    void* self);
 
   std::string file_;
+  bool has_met_ = false;
 };
 
 }  // namespace _FTP

@@ -91,7 +91,8 @@ Reply pool::Run(const Request& request) {
     if (signed_in && session->HasSignedInAnew()) NoteSignIn(*session);
     if (reply.sign_in != AERROR::SUCCESS && session->refusal() == SignInRefusal::kNone) {
       const std::lock_guard lock(mutex_);
-      trust_.NoteUnanswered();
+      const bool is_last = in_use_ == 1 && CountSignedInIdle() == 0;
+      trust_.NoteUnanswered(Clock::now(), session->LeftPasswordUnanswered(), is_last);
     }
     if (session->refusal() != SignInRefusal::kNone) {
       reply.code = Reply::kNoSession;

@@ -44,12 +44,12 @@ TEST(PasswordTrust, ATryWithoutAnAnswerCountsAsNone) {
   for (int i = 0; i < 10; ++i) {
     trust.NoteBegin(now);
     EXPECT_GT(trust.next_try(), now) << "the next waits for this one";
-    trust.NoteUnanswered();
+    trust.NoteUnanswered(now, false, true);
     EXPECT_LE(trust.next_try(), now);
   }
   trust.NoteBegin(now);
   EXPECT_TRUE(trust.Survives(SignInRefusal::kWrongPassword, now, true, true));
-  trust.NoteUnanswered();
+  trust.NoteUnanswered(now, false, true);
   EXPECT_GT(trust.next_try(), now) << "as when another session was only lost";
 }
 

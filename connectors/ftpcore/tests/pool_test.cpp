@@ -445,6 +445,27 @@ TEST(FtpPool, ABusyServerHasNotToldWhetherItReadsTelnet) {
   EXPECT_EQ(pool.ReadsTelnet(), true);
 }
 
+// Each counts towards locking the account, although nobody hears of it.
+TEST(FtpPool, APasswordThatIsRefusedTooLateIsNotSentAgainAndAgain) {
+  setenv("TS_RETRY_SECOND_MS", "100", /*replace=*/1);
+  const ScopeExit restore([] { unsetenv("TS_RETRY_SECOND_MS"); });
+  std::atomic<int> passwords = 0;
+  const fake::SocketServer server([&](int socket) {
+    fake::WriteAll(socket, "220 ready\r\n");
+    for (std::string line; fake::ReadLine(socket, line) && line != "SITE END";) {
+      const bool is_password = line.starts_with("PASS");
+      if (is_password && ++passwords > 1) continue;
+      fake::WriteAll(socket, line.starts_with("USER") ? "331 password\r\n" : "230 done\r\n");
+    }
+  });
+  pool pool({.url = "ftp://127.0.0.1:" + std::to_string(server.port()), .connect_timeout = 1});
+  ASSERT_TRUE(pool.Run({.commands = {"NOOP"}}).ok());
+  static_cast<void>(pool.Run({.commands = {"SITE END"}}));
+  const auto try_again = [&] { return pool.Run({.commands = {"NOOP"}}).sign_in; };
+  EXPECT_TRUE(test::Eventually([&] { return try_again() == AERROR::AUTH_RETRY; }));
+  EXPECT_EQ(passwords, 1 + 2);
+}
+
 // Signing in takes a distant server longer than most requests.
 TEST(FtpPool, ARequestWaitsForNoSignInWhenAnotherSessionIsFree) {
   std::atomic<int> connections = 0, waiting = 0;
