@@ -410,6 +410,27 @@ TEST_P(Pool, ASignInWithoutAnAnswerSaysNothingOfThePassword) {
   EXPECT_TRUE(pool.Run(listing_).ok());
 }
 
+// Else it would get a wrong one again at once, each time, until it locks the account.
+TEST_P(Pool, AServerThatAsksForThePasswordAndFallsSilentMayHaveRefusedIt) {
+  setenv("TS_RETRY_SECOND_MS", "100", /*replace=*/1);
+  const ScopeExit restore([] { unsetenv("TS_RETRY_SECOND_MS"); });
+  test::FaultProxy proxy(server_.port());
+  Settings settings = For(proxy);
+  settings.connect_timeout = 1;
+  pool pool(settings);
+  ASSERT_TRUE(pool.Run(listing_).ok());
+  server_.Restart();
+  std::vector<std::string> faults;
+  for (int sign_ins = 0; sign_ins < 30; ++sign_ins) {
+    faults.insert(faults.end(), sftp_ ? 5 : 1, "ok");  // What comes before the password.
+    faults.push_back("hang");
+  }
+  proxy.Script(faults);
+  EXPECT_TRUE(test::Eventually([&] { return pool.Run(listing_).sign_in == AERROR::AUTH_RETRY; }));
+  proxy.Script({});
+  EXPECT_TRUE(test::Eventually([&] { return pool.Run(listing_).ok(); }));
+}
+
 TEST_P(Pool, WhoHasGivenUpWaitingCostsNoSession) {
   const auto given_up = std::make_shared<_FS_HANDLE>();
   ASSERT_TRUE(pool_.Run(listing_).ok());
@@ -443,27 +464,6 @@ TEST(FtpPool, ABusyServerHasNotToldWhetherItReadsTelnet) {
   pool pool({.url = "ftp://127.0.0.1:" + std::to_string(server.port())});
   EXPECT_EQ(pool.ReadsTelnet(), std::nullopt);
   EXPECT_EQ(pool.ReadsTelnet(), true);
-}
-
-// Each counts towards locking the account, although nobody hears of it.
-TEST(FtpPool, APasswordThatIsRefusedTooLateIsNotSentAgainAndAgain) {
-  setenv("TS_RETRY_SECOND_MS", "100", /*replace=*/1);
-  const ScopeExit restore([] { unsetenv("TS_RETRY_SECOND_MS"); });
-  std::atomic<int> passwords = 0;
-  const fake::SocketServer server([&](int socket) {
-    fake::WriteAll(socket, "220 ready\r\n");
-    for (std::string line; fake::ReadLine(socket, line) && line != "SITE END";) {
-      const bool is_password = line.starts_with("PASS");
-      if (is_password && ++passwords > 1) continue;
-      fake::WriteAll(socket, line.starts_with("USER") ? "331 password\r\n" : "230 done\r\n");
-    }
-  });
-  pool pool({.url = "ftp://127.0.0.1:" + std::to_string(server.port()), .connect_timeout = 1});
-  ASSERT_TRUE(pool.Run({.commands = {"NOOP"}}).ok());
-  static_cast<void>(pool.Run({.commands = {"SITE END"}}));
-  const auto try_again = [&] { return pool.Run({.commands = {"NOOP"}}).sign_in; };
-  EXPECT_TRUE(test::Eventually([&] { return try_again() == AERROR::AUTH_RETRY; }));
-  EXPECT_EQ(passwords, 1 + 2);
 }
 
 // Signing in takes a distant server longer than most requests.
