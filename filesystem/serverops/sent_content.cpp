@@ -59,9 +59,10 @@ void SentContent::KeepEnd(ICacheIO& source) {
 }
 
 // A full disk may refuse one piece and take the next, so what hasn't arrived can lie anywhere.
-bool SentContent::Matches(long long offset, std::string_view block, bool* has_zeros) const {
+bool SentContent::Matches(long long offset, std::string_view block, uint64_t sum,
+                          bool* has_zeros) const {
   const long long sent = std::clamp(length_ - offset, 0LL, kBlock);
-  if (sent == std::ssize(block) && AddTo(0, block) == sums_[offset / kBlock]) return true;
+  if (sent == std::ssize(block) && sum == sums_[offset / kBlock]) return true;
   std::string_view ours;
   const long long end_begins = length_ - (end_ ? std::ssize(*end_) : 0);
   if (end_ && offset >= end_begins && offset < length_)
@@ -74,15 +75,21 @@ bool SentContent::Matches(long long offset, std::string_view block, bool* has_ze
   return true;
 }
 
-// Receives the server's copy, from the beginning of a block on.
+// Receives the server's copy, from the beginning of a block on, and drops what it can't be.
 class SentContent::Comparison final : public IFetchCallback {
  public:
-  Comparison(const SentContent& sent, long long size) : sent_(sent), size_(size) {}
+  struct Candidate {
+    bool IsPartOf(long long size) const { return size < content->size_; }
+    const SentContent* content;
+    bool has_zeros = false;  // In the place of what has not arrived.
+  };
+
+  Comparison(std::vector<Candidate> candidates, long long size)
+      : candidates_(std::move(candidates)), size_(size) {}
 
   void Begin(long long offset) { offset_ = offset; }
   long long offset() const { return offset_; }
-  bool differs() const { return differs_; }
-  bool has_zeros() const { return zeros_; }  // In the place of what has not arrived.
+  const std::vector<Candidate>& candidates() const { return candidates_; }
 
   AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
     if (offset != offset_ + std::ssize(block_)) return AERROR::FILE_READ_FAILED;
@@ -93,48 +100,71 @@ class SentContent::Comparison final : public IFetchCallback {
       left.remove_prefix(piece.size());
       if (std::ssize(block_) == kBlock || offset_ + std::ssize(block_) == size_) CheckBlock();
     }
-    return differs_ ? AERROR::CANCEL : AERROR::SUCCESS;
+    return candidates_.empty() ? AERROR::CANCEL : AERROR::SUCCESS;
   }
 
  private:
   void CheckBlock() {
-    differs_ |= !sent_.Matches(offset_, block_, &zeros_);
+    const uint64_t sum = AddTo(0, block_);
+    std::erase_if(candidates_, [&](Candidate& candidate) {
+      return !candidate.content->Matches(offset_, block_, sum, &candidate.has_zeros);
+    });
     offset_ += std::ssize(block_);
     block_.clear();
   }
 
-  const SentContent& sent_;
+  std::vector<Candidate> candidates_;
   const long long size_;
   long long offset_ = 0;
   std::string block_;
-  bool zeros_ = false;
-  bool differs_ = false;
 };
 
-Whose SentContent::Compare(IProtocol_V2& protocol, const std::string& id, long long size,
-                           const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole) const {
+Whose SentContent::CompareAny(const std::vector<SentContent>& contents, IProtocol_V2& protocol,
+                              const std::string& id, long long size,
+                              const std::shared_ptr<_FS_HANDLE>& handle,
+                              unsigned long long* whole) {
   constexpr long long kSmall = 4 * kBlock;
-  if (size != size_ && size > length_) return Whose::kOthers;
-  Comparison comparison(*this, size);
+  using Candidate = Comparison::Candidate;
+  *whole = 0;
+  std::vector<Candidate> candidates;
+  for (const SentContent& content : contents) {
+    if (size == content.size_ || size <= content.length_) candidates.push_back({&content});
+  }
+  Comparison comparison(std::move(candidates), size);
+  const auto& left = comparison.candidates();
+  if (left.empty()) return Whose::kOthers;
+
   const auto compare = [&](long long begin, long long end) {
     comparison.Begin(begin);
     const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
       return protocol.Read(id.c_str(), begin, end - begin, handle, &comparison, msg);
     });
-    if (comparison.differs()) return Whose::kOthers;
+    if (left.empty()) return Whose::kOthers;
     const bool complete = result == AERROR::SUCCESS && comparison.offset() == end;
     return complete ? Whose::kOurs : Whose::kUnknown;
   };
   const bool sends_ranges = !ServerTraits::Of(protocol).reads_whole_files;
+  const auto is_part = [size](const Candidate& candidate) { return candidate.IsPartOf(size); };
+  const bool by_its_ends = size > kSmall && sends_ranges && std::ranges::all_of(left, is_part);
   Whose whose = Whose::kOurs;
-  const bool by_its_ends = size > kSmall && size < size_ && sends_ranges;
   if (by_its_ends) {
     whose = compare(0, kBlock);
     if (whose == Whose::kOurs) whose = compare((size - 1) / kBlock * kBlock - kBlock, size);
   }
   // Zeros at the ends could be anybody's.
-  if (size > 0 && whose == Whose::kOurs && (!by_its_ends || comparison.has_zeros()))
-    whose = compare(0, size);
-  *is_whole = whose == Whose::kOurs && size == size_ && !comparison.has_zeros();
+  const bool is_decided = by_its_ends && !left.empty() && !left.back().has_zeros;
+  if (size > 0 && whose == Whose::kOurs && !is_decided) whose = compare(0, size);
+  if (whose == Whose::kOurs && !is_part(left.back()) && !left.back().has_zeros)
+    *whole = left.back().content->version();
+  return whose;
+}
+
+Whose SentContent::Compare(IProtocol_V2& protocol, const std::string& id, long long size,
+                           const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole) const {
+  SentContent alone = *this;
+  alone.version_ = 1;
+  unsigned long long whole = 0;
+  const Whose whose = CompareAny({alone}, protocol, id, size, handle, &whole);
+  *is_whole = whole != 0;
   return whose;
 }

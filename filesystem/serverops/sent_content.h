@@ -22,14 +22,23 @@ class SentContent {
   // After a failure, while `source` still has that version: keeps the end of what was sent as it
   // is, since a cut upload may end anywhere in it.
   void KeepEnd(ICacheIO& source);
+  // It takes up to 8 MiB, the rest next to nothing.
+  bool HasEnd() const { return end_ && !end_->empty(); }
+  void DropEnd() { end_.reset(); }
 
   long long size() const { return size_; }
   long long length() const { return length_; }
   unsigned long long version() const { return version_; }
 
-  // Whether a copy of that size on the server is what such an upload leaves: each byte is what was
-  // sent there, or a zero. That is all of it or a part; only where the file gets its full length
-  // first it is longer than what was sent. Of a large part only both ends are read.
+  // Whether a copy of that size on the server is what an upload of one of these leaves: each byte
+  // is what was sent there, or a zero. That is all of it or a part; only where the file gets its
+  // full length first it is longer than what was sent. The copy is read once for all of them; of a
+  // large part only both ends. `whole` is the version of which it is all, or 0. Of several the
+  // last one counts.
+  static Whose CompareAny(const std::vector<SentContent>& contents, IProtocol_V2& protocol,
+                          const std::string& id, long long size,
+                          const std::shared_ptr<_FS_HANDLE>& handle, unsigned long long* whole);
+  // The same for this one alone.
   Whose Compare(IProtocol_V2& protocol, const std::string& id, long long size,
                 const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole) const;
 
@@ -37,8 +46,9 @@ class SentContent {
   class Comparison;
   static constexpr long long kBlock = 1 << 20;
 
-  // `has_zeros` is set when there are any in the place of what has not arrived.
-  bool Matches(long long offset, std::string_view block, bool* has_zeros) const;
+  // `sum` is that of the block. `has_zeros` is set when there are any in the place of what has not
+  // arrived.
+  bool Matches(long long offset, std::string_view block, uint64_t sum, bool* has_zeros) const;
 
   long long size_;
   unsigned long long version_;

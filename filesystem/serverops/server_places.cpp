@@ -12,13 +12,13 @@
 
 namespace {
 
-constexpr size_t kMostVersions = 4, kMostContents = 4;
+constexpr size_t kMostVersions = 4;
+constexpr int kMostEnds = 4;  // Of contents at one place.
 constexpr std::chrono::seconds kBetweenSweeps{1};
 
-template <class Item>
-void Append(std::vector<Item>& items, Item item, size_t most) {
-  if (items.size() >= most) items.erase(items.begin());
-  items.push_back(std::move(item));
+void Append(std::vector<FileVersion>& versions, FileVersion version) {
+  if (versions.size() >= kMostVersions) versions.erase(versions.begin());
+  versions.push_back(std::move(version));
 }
 
 // Of files older than half a year many servers list only the day, which the record has as its last
@@ -56,12 +56,7 @@ Whose ServerCopy::WhoseIs(IProtocol_V2& protocol, const std::string& id, const _
     // Nothing of it is missing, so zeros are somebody else's.
     if (is_whole || whose == Whose::kUnknown) return whose;
   }
-  for (const SentContent& content : sent | std::views::reverse) {
-    const Whose whose = content.Compare(protocol, id, found.size, handle, &is_whole);
-    *whole = is_whole ? content.version() : 0;
-    if (whose != Whose::kOthers) return whose;
-  }
-  return Whose::kOthers;
+  return SentContent::CompareAny(sent, protocol, id, found.size, handle, whole);
 }
 
 bool ServerCopy::HasSent(unsigned long long except) const {
@@ -148,7 +143,12 @@ void ServerPlaces::NoteSent(const IProtocol_V2& server, const std::string& place
     ++former;
   }
   known.erase(std::remove_if(former, known.end(), is_same), known.end());
-  Append(known, std::move(sent), kMostContents);
+  known.push_back(std::move(sent));
+  // Where a part may be left, it is of one of the last.
+  int ends = 0;
+  for (SentContent& content : known | std::views::reverse) {
+    if (content.HasEnd() && ++ends > kMostEnds) content.DropEnd();
+  }
 }
 
 void ServerPlaces::NoteLanded(const IProtocol_V2& server, const std::string& place) {
@@ -171,7 +171,7 @@ void ServerPlaces::NoteVersion(const IProtocol_V2& server, const std::string& pl
   const bool is_new = std::ranges::none_of(known, [&](const FileVersion& other) {
     return other.size == version.size && other.mtime == version.mtime;
   });
-  if (is_new) Append(known, std::move(version), kMostVersions);
+  if (is_new) Append(known, std::move(version));
 }
 
 void ServerPlaces::NoteMayBeTaken(const IProtocol_V2& server, const std::string& place) {
@@ -229,8 +229,7 @@ void ServerPlaces::Move(const IProtocol_V2& server, const std::string& from, con
   if (!former || former.mapped().versions.empty()) return;
   ServerCopy& copy = places_.try_emplace(target).first->second;
   copy.noted_at = platform::Now();
-  for (FileVersion& version : former.mapped().versions)
-    Append(copy.versions, std::move(version), kMostVersions);
+  for (FileVersion& version : former.mapped().versions) Append(copy.versions, std::move(version));
 }
 
 void ServerPlaces::Forget(const IProtocol_V2& server) {

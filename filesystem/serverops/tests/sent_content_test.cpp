@@ -107,6 +107,33 @@ TEST(SentContent, IsKnownByWhatTheLastOfSeveralCutUploadsHasLeft) {
   }
 }
 
+// An upload that was ended for the next save may land all the same, and the server then keeps it
+// until one of the later ones arrives.
+TEST(ServerPlaces, KnowWhatLiesThereHoweverOftenTheFileWasSavedSince) {
+  MemoryServer server(kRealIds);
+  ServerPlaces places;
+  constexpr int kSaves = 100;
+  const auto document = [](int save) { return "version " + std::to_string(100 + save); };
+  for (int save = 1; save <= kSaves; ++save) {
+    SentContent sent(std::ssize(document(save)), save);
+    sent.Note(0, document(save));
+    places.NoteSent(server, "a", std::move(sent), /*may_come_late=*/false);
+  }
+  const auto handle = std::make_shared<_FS_HANDLE>();
+  for (const int landed : {1, 50, kSaves, kSaves + 1}) {
+    server.Put("a", document(landed));
+    server.ForgetCalls();
+    _FS_FILE_V2 found;
+    found.size = std::ssize(document(landed));
+    unsigned long long whole = 0;
+    const bool is_ours = landed <= kSaves;
+    EXPECT_EQ(places.KnownAt(server, "a").WhoseIs(server, server.IdOf("a"), found, handle, &whole),
+              is_ours ? Whose::kOurs : Whose::kOthers);
+    EXPECT_EQ(whole, is_ours ? landed : 0);
+    EXPECT_EQ(server.Count(Op::kRead), 1) << "the copy is read once for all of them";
+  }
+}
+
 // Of a cut upload zeros may be left; of one that has landed, nothing but all of it.
 TEST(ServerPlaces, KnowWhatHasLandedAsAWholeOnly) {
   MemoryServer server(kPathIds);
