@@ -33,11 +33,18 @@ void NodeQueue::Stop() {
 }
 
 void NodeQueue::Add(Node node, const char* from) {
-  std::lock_guard lock(mutex_);
+  const std::string path = node->BuildPath('/');
+  std::unique_lock lock(mutex_);
   TS_LOG(DEBUG, kLogFileSystem, "QSTARVE-ENQUEUE path=%s queue_size_before=%zu working=%zu from=%s",
-         node->BuildPath('/').c_str(), waiting_.size(), running_.size(), from ? from : "");
+         path.c_str(), waiting_.size(), running_.size(), from ? from : "");
+  const auto deleted = std::ranges::find_if(running_, [&](const Node& other) {
+    return other->IsUnlinked() && other != node && other->BuildPath('/') == path;
+  });
+  const Node former = deleted == running_.end() ? nullptr : *deleted;
   waiting_.push_back(std::move(node));
   work_.notify_one();
+  lock.unlock();
+  if (former) former->GiveWay({.name_wanted = true});
 }
 
 void NodeQueue::Process(void*) {

@@ -28,6 +28,7 @@ class NodeQueue final : private IAsyncObj {
   // No node is started any more; those that run go on to their end.
   void Stop();
 
+  // The upload of a deleted file gives way to the next one of its path.
   void Add(Node node, const char* from);
 
   // The nodes that wait or run, once each, oldest first.

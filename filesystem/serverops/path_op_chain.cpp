@@ -43,6 +43,7 @@ struct PendingPathOp {
   const Kind kind;
   const std::string path;                // For the log.
   std::function<Ran()> run;              // Empty when the caller does the work.
+  PathOpChain::GiveWay give_way;         // May be empty.
   FailureReport on_failure;              // May be empty.
   std::atomic<bool> told = false;        // Its outcome is told once, by whoever sets this.
   std::atomic<bool> has_failed = false;  // Set before that is told.
@@ -286,12 +287,14 @@ void PathOpChain::QueueMove(const std::string& scope, const std::string& source_
 }
 
 PathOpChain::Entry PathOpChain::QueueUpload(const std::string& scope, const std::string& path,
-                                            const std::string& name_path, const Moment& asked) {
+                                            const std::string& name_path, const Moment& asked,
+                                            GiveWay give_way) {
   const std::string& shown = path.empty() ? name_path : path;
   if (shown.empty()) return nullptr;
   TS_LOG(DEBUG, kLogFileSystem, "%s: reserve upload slot on %s", __func__, shown.c_str());
   const auto entry = std::make_shared<PendingPathOp>(Kind::kUpload, shown);
   entry->asked = asked;
+  entry->give_way = std::move(give_way);
   return Enqueue(entry, scope, path, name_path);
 }
 
@@ -301,8 +304,26 @@ PathOpChain::Entry PathOpChain::QueueCallerMove(const std::string& scope,
   if (from_path.empty() && to_path.empty()) return nullptr;
   TS_LOG(DEBUG, kLogFileSystem, "%s: reserve caller-run MOVE slot on %s -> %s", __func__,
          from_path.c_str(), to_path.c_str());
-  return Enqueue(std::make_shared<PendingPathOp>(Kind::kCallerMove, to_path), scope, from_path,
-                 to_path);
+  const Entry entry = Enqueue(std::make_shared<PendingPathOp>(Kind::kCallerMove, to_path), scope,
+                              from_path, to_path);
+  WantName(entry);
+  return entry;
+}
+
+// Tells the uploads that stand before it.
+void PathOpChain::WantName(const Entry& entry) {
+  std::vector<Entry> earlier;
+  std::unique_lock lock(mutex_);
+  for (const std::string& key : entry->keys) {
+    const auto line = lines_.find(key);
+    if (line == lines_.end()) continue;
+    for (const Entry& other : line->second) {
+      if (other == entry) break;
+      if (other->give_way) earlier.push_back(other);
+    }
+  }
+  lock.unlock();
+  for (const Entry& other : earlier) other->give_way({.name_wanted = true});
 }
 
 PathOpChain::Entry PathOpChain::Enqueue(Entry entry, const std::string& scope,
@@ -550,6 +571,19 @@ bool PathOpChain::WaitUnder(const std::string& scope, const std::string& folder,
     return nullptr;
   };
   return WaitUnlessSilent(lock, max_ms, is_free, find_silent);
+}
+
+void PathOpChain::EndUploadsUnder(const std::string& scope, const std::string& folder) {
+  const std::string prefix = KeyPrefixOf(scope, folder);
+  std::vector<Entry> uploads;
+  std::unique_lock lock(mutex_);
+  for (auto line = lines_.lower_bound(prefix);
+       line != lines_.end() && line->first.starts_with(prefix); ++line) {
+    std::ranges::copy_if(line->second, std::back_inserter(uploads),
+                         [](const Entry& entry) { return !!entry->give_way; });
+  }
+  lock.unlock();
+  for (const Entry& upload : uploads) upload->give_way({.folder_wanted = true});
 }
 
 bool PathOpChain::WaitUnlinkedUploadDeleteBeforeMove(const std::string& scope,

@@ -62,9 +62,12 @@ class PathOpChain {
                  std::function<void(const MoveOutcome&)> on_end);
 
   // Places for work that the caller does itself. Empty paths are left out; without any the result
-  // is null. Every entry must be given to Complete.
+  // is null. Every entry must be given to Complete. `give_way` hears who wants the upload to end,
+  // and waits for nothing.
+  using GiveWay = std::function<void(const GuardQuestion&)>;
   Entry QueueUpload(const std::string& scope, const std::string& path,
-                    const std::string& name_path = {}, const Moment& asked = {});
+                    const std::string& name_path = {}, const Moment& asked = {},
+                    GiveWay give_way = {});
   Entry QueueCallerMove(const std::string& scope, const std::string& from_path,
                         const std::string& to_path);
   // Whether the entry's turn came in time and before `give_up` answered true or the request was
@@ -101,6 +104,8 @@ class PathOpChain {
   bool WaitIdle(unsigned long long max_ms);  // Until nothing is left but such operations.
   // Until nothing is pending strictly below the folder.
   bool WaitUnder(const std::string& scope, const std::string& folder, unsigned long long max_ms);
+  // Tells the uploads that write there, wherever their files are here by now.
+  void EndUploadsUnder(const std::string& scope, const std::string& folder);
   // Before a move onto the path: until the delete of an upload's leftover there has completed.
   // When the wait gives up, that delete makes no further attempt.
   bool WaitUnlinkedUploadDeleteBeforeMove(const std::string& scope, const std::string& path,
@@ -110,6 +115,7 @@ class PathOpChain {
   class AsyncServerOp;
   static constexpr int kMaxRunning = 4;
 
+  void WantName(const Entry& entry);
   Entry Enqueue(Entry entry, const std::string& scope, const std::string& path,
                 const std::string& second_path, const Entry& behind = {});
   bool Wait(std::unique_lock<std::mutex>& lock, unsigned long long max_ms,

@@ -339,6 +339,61 @@ TEST_P(LastingIds, AFileThatIsDeletedSoonAfterItsCloseStaysDeleted) {
   ExpectEverywhere({});
 }
 
+using PathIds = UploadTest;
+INSTANTIATE_FOR_KINDS(PathIds, kStoredPaths, kPathIds);
+
+// Such a server has emptied its file when the upload began.
+TEST_P(PathIds, AFileWhoseDeleteIsRefusedIsThereAsAWhole) {
+  server->SetWritesInPlace(true);
+  server->Put("doc", "old");
+  Mount();
+  const auto gate = WriteAndHold("doc", Document(1));
+  server->Fail(Op::kDelete, AERROR::ACCESS_DENIED, CallScript::kAlways);
+  EXPECT_EQ(Unlink("doc"), 0);
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(Summary(server->Content()), Summary({{"doc", Document(1)}}));
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::ACCESS_DENIED));
+  EXPECT_TRUE(Eventually([&] { return Exists(drive / "doc"); }));
+}
+
+// The gates never open. So whoever needs the place to which an upload writes can only end it,
+// wherever its file is by now.
+TEST_P(PathIds, AnUploadWhoseFileHasGoneKeepsNobodyFromItsPlace) {
+  UploadWaitBudget::SetGraceForTest(100);
+  const struct {
+    const char* command;
+    Tree expected;
+  } cases[] = {
+      {"mv dir/old .; mv dir/new .; mv dir moved",
+       {{"moved/", ""}, {"new", Document(2)}, {"old", Document(1)}}},
+      {"rm dir/*; mv dir moved", {{"moved/", ""}}},
+      {"rm dir/*; echo 1 > dir/old; echo 2 > dir/new",
+       {{"dir/", ""}, {"dir/old", "1\n"}, {"dir/new", "2\n"}}},
+  };
+  for (const bool in_place : {false, true}) {
+    server->SetWritesInPlace(in_place);
+    for (const auto& [command, expected] : cases) {
+      SCOPED_TRACE(command + std::string(in_place ? " in place" : ""));
+      server->Put("dir/old", "old");
+      Mount({.ini = "upload_drain_timeout=5000"});
+      WriteAndHold("dir/old", Document(1));
+      WriteAndHold("dir/new", Document(2));
+      Sh(command);
+      ExpectEverywhere(expected);
+      EXPECT_EQ(drive.events().Failures(), "");
+      ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+      for (const auto& [path, content] : expected) {
+        if (!server->IdOf(path).empty() && !path.ends_with('/')) server->Remove(path);
+      }
+      for (const char* folder : {"dir", "moved"}) {
+        if (!server->IdOf(folder).empty()) server->Remove(folder);
+      }
+      server->Heal();
+    }
+  }
+}
+
 // Where ids are paths, deletes and renames reach the server after they have returned.
 using QueuedServerOps = UploadTest;
 INSTANTIATE_FOR_KINDS(QueuedServerOps, kPathIds);

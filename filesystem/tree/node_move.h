@@ -98,6 +98,7 @@ class NodeMove {
   // node_move_folder.cpp
   AERROR RenameFolder();
   std::vector<UploadRow> EndUploadsBelow();
+  bool AwaitAllBelow(const std::string& id);
   AERROR MoveDrainedFolder();
   void RenewSubtree();
   void FollowCopies();

@@ -86,11 +86,17 @@ std::vector<NodeMove::UploadRow> NodeMove::EndUploadsBelow() {
   return rows;
 }
 
+// Deletes and renames that are queued below it name the old path. And an upload may still write
+// there whose file has left the folder, or was deleted.
+bool NodeMove::AwaitAllBelow(const std::string& id) {
+  PathOpChain& chain = PathOpChain::Instance();
+  if (chain.WaitUnder(mount_point_, id, node_->UploadGraceMs())) return true;
+  chain.EndUploadsUnder(mount_point_, id);
+  return chain.WaitUnder(mount_point_, id, node_->UploadDrainBudgetMs());
+}
+
 AERROR NodeMove::MoveDrainedFolder() {
-  // Deletes and renames that are queued below it name the old path.
-  if (server_.ids_are_paths &&
-      !PathOpChain::Instance().WaitUnder(mount_point_, node_->BuildServerId(),
-                                         node_->UploadDrainBudgetMs())) {
+  if (server_.ids_are_paths && !AwaitAllBelow(node_->BuildServerId())) {
     TS_LOG(WARNING, kLogFileSystem, "B-PATHOP DIR-WAIT ops under %s still pending after the budget",
            node_->BuildServerId().c_str());
     return AERROR::TIMEDOUT;

@@ -38,6 +38,10 @@ void FileUpload::AbortUploads() {
   jobs().AbortUploads();
 }
 
+void FileUpload::GiveWay(const GuardQuestion& question) {
+  if (question.folder_wanted || IsUnlinked()) jobs().EndUploadForChange();
+}
+
 void FileUpload::SettleUploadState() {
   jobs().SettleUploadState();
   observer().OnIdle();

@@ -70,6 +70,9 @@ class FileUpload : public FileCache,
   std::shared_ptr<_FS_HANDLE_EXT> OpenJobHandle();
   // For the unmount: drops what is queued and aborts what runs; no wait.
   void AbortUploads();
+  // Something else needs the place on the server to which the running upload writes. Of a file that
+  // lives on only a folder above is worth its end.
+  void GiveWay(const GuardQuestion& question);
   // After jobs were dropped for good, or a close that has left nothing to send.
   void SettleUploadState();
   // Before the server moves, replaces or deletes its copy, or sets its time. ALREADY_EXISTS:

@@ -282,15 +282,17 @@ void JobQueue::EndUploadForChangeLocked() {
   changed_.notify_all();
 }
 
-// Where ids last, only the server's answer tells what is to be deleted. So one that has all of the
-// content is heard out.
+// The server may still refuse the delete. Where uploads write in place, the file that it had is
+// then worth nothing but as a whole. And where ids last, only the server's answer tells what is to
+// be deleted, so one that has all of the content is heard out.
 void JobQueue::EndUploadOfDeleted() {
-  const bool needs_answer = !node_.server().ids_are_paths;
+  const ServerTraits server = node_.server();
+  if (server.writes_in_place && node_.HasServerId()) return;
   const long long size = node_.Size();
   std::lock_guard lock(lock_);
   if (!IsPutInFlightLocked()) return;
   const auto& handle = sync_upload_ ? sync_upload_ : jobs_.front()->handle;
-  if (!needs_answer || handle->position < size) EndUploadForChangeLocked();
+  if (server.ids_are_paths || handle->position < size) EndUploadForChangeLocked();
 }
 
 bool JobQueue::GivesWay() {

@@ -60,8 +60,12 @@ Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
   }
   // The name is held as well as the id: a new file has no id, and must still come after the delete
   // of its predecessor and before that of its folder.
-  ticket.emplace(PathOpChain::Instance().QueueUpload(
-      node.GetMountPoint(), server_id, parent_id + "/" + item.name, queued.value_or(Moment())));
+  const auto give_way = [weak = node.weak_from_this()](const GuardQuestion& question) {
+    if (const std::shared_ptr<FileUpload> file = weak.lock()) file->GiveWay(question);
+  };
+  ticket.emplace(PathOpChain::Instance().QueueUpload(node.GetMountPoint(), server_id,
+                                                     parent_id + "/" + item.name,
+                                                     queued.value_or(Moment()), give_way));
   node.jobs().NoteUploadPlace(place);
 }
 
