@@ -62,11 +62,13 @@ std::shared_ptr<Gate> CallScript::Hold(Op op, const std::string& path, int times
   return gate;
 }
 
-std::shared_ptr<Gate> CallScript::HoldAnswer(Op op, const std::string& path, int times) {
+std::shared_ptr<Gate> CallScript::HoldAnswer(Op op, const std::string& path, int times,
+                                             bool hangs) {
   const auto gate = std::make_shared<Gate>();
   std::lock_guard lock(mutex_);
   gates_.push_back(gate);
-  rules_.push_back({op, path, times, true, [gate](auto&, auto h) { return gate->Pass(h); }});
+  rules_.push_back({op, path, times, true,
+                    [gate, hangs](auto&, auto h) { return gate->Pass(hangs ? nullptr : h); }});
   return gate;
 }
 
@@ -90,7 +92,9 @@ AERROR CallScript::Before(const Call& call, const _FS_HANDLE* handle) {
   return Apply(call, false, handle);
 }
 
-AERROR CallScript::After(const Call& call) { return Apply(call, true, nullptr); }
+AERROR CallScript::After(const Call& call, const _FS_HANDLE* handle) {
+  return Apply(call, true, handle);
+}
 
 // In the order in which they were given; the first failure spares the later ones.
 AERROR CallScript::Apply(const Call& call, bool after, const _FS_HANDLE* handle) {

@@ -58,8 +58,8 @@ class CallScript {
   void Delay(Op op, std::chrono::milliseconds time);
   // A held transfer ends when its handle is closed. Hold(Op::kAny) freezes the server.
   std::shared_ptr<Gate> Hold(Op op, const std::string& path = kAnyPath, int times = kAlways);
-  // The server does it, and the answer is held.
-  std::shared_ptr<Gate> HoldAnswer(Op op, const std::string& path, int times);
+  // The server does it, and the answer is held. `hangs`: also when the handle is closed.
+  std::shared_ptr<Gate> HoldAnswer(Op op, const std::string& path, int times, bool hangs = true);
   // Anything else: a result other than SUCCESS fails the call. No lock is held.
   void OnCall(Op op, std::function<AERROR(const Call&)> hook);
   // Drops all rules and opens all gates.
@@ -74,7 +74,7 @@ class CallScript {
   void Record(const Call& call);
   // CANCEL when the handle was closed meanwhile.
   AERROR Before(const Call& call, const _FS_HANDLE* handle = nullptr);
-  AERROR After(const Call& call);
+  AERROR After(const Call& call, const _FS_HANDLE* handle = nullptr);
 
  private:
   using Action = std::function<AERROR(const Call&, const _FS_HANDLE*)>;

@@ -150,11 +150,12 @@ TEST_P(DoneOrTold, ABackupThatIsStillBeingSentOutlastsARefusedDocumentToo) {
       const auto gate = WriteAndHold("doc", "second");
       EXPECT_EQ(ReadFile(drive / "doc"), "second");
       if (refused) server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
-      // A new file begins again under that name where the server can't move it.
+      // A new file begins again under that name where neither the server can move it nor an answer
+      // is to be heard.
       const auto again = server->Hold(Op::kUpload, "doc~", 1);
       ASSERT_EQ(Rename("doc", "doc~"), 0);
       WriteFile(drive / "doc", "third");
-      if (is_new && !Has(kFeaturePathIds)) {
+      if (is_new && Has(kFeatureStoredPathIds)) {
         EXPECT_TRUE(again->WaitForArrival());
       } else {
         AwaitUploadings(2);

@@ -502,7 +502,7 @@ AERROR MemoryServer::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> hand
     handle->position = _FS_HANDLE::kNothingStored;
     rec->id = stored.id;
   }
-  if (result == AERROR::SUCCESS) result = After(call);
+  if (result == AERROR::SUCCESS) result = After(call, handle.get());
   if (result == AERROR::SUCCESS) *rec = stored;
   return result;
 }

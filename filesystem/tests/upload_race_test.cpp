@@ -320,6 +320,28 @@ TEST_P(LastingIds, AnItemWhoseLateRenameWasRefusedIsNotDeletedWhenTheFileIsSaved
   EXPECT_EQ(server->ContentOf("doc"), "mine\n");
 }
 
+// What closing the connection then still ends is the answer, which alone tells the new file's id.
+TEST_P(LastingIds, ANewFileThatIsRenamedWhenAllOfItIsSentStandsThereOnce) {
+  UploadWaitBudget::SetGraceForTest(100);
+  for (const char* name : {"free", "taken"}) {
+    SCOPED_TRACE(name);
+    server->Put("taken", "old");
+    Mount();
+    const auto gate = server->HoldAnswer(Op::kUpload, "new", 1, /*hangs=*/false);
+    WriteFile(drive / "new", Document(1));
+    ASSERT_TRUE(gate->WaitForArrival());
+    EXPECT_EQ(Rename("new", name), 0);
+    gate->Open();
+    Tree expected = {{"taken", "old"}};
+    expected[name] = Document(1);
+    ExpectEverywhere(expected);
+    EXPECT_EQ(drive.events().Failures(), "");
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+    for (const auto& [path, content] : server->Content()) server->Remove(path);
+    server->Heal();
+  }
+}
+
 // The delete may meet the end of the first upload, at which the file gets its id.
 TEST_P(LastingIds, AFileThatIsDeletedSoonAfterItsCloseStaysDeleted) {
   Mount();

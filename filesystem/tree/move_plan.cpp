@@ -29,9 +29,14 @@ std::optional<Route> ChooseRoute(const MoveFacts& facts) {
 }  // namespace
 
 bool MoveFacts::MayUploadGoOn() const {
-  const bool arrives = is_on_server || (server.ids_follow_names && !replaced_is_to_stay);
+  const bool arrives =
+      is_on_server || (server.ids_follow_names && !replaced_is_to_stay) || MustHearUploadOut();
   const bool is_name_free = server.rename_replaces || replaced == Replaced::kNone;
   return arrives && is_name_free && !becomes_local && !has_queued_upload;
+}
+
+bool MoveFacts::MustHearUploadOut() const {
+  return !server.ids_are_paths && !is_on_server && awaits_only_answer;
 }
 
 bool MoveFacts::IsReplacedInTheWay() const {

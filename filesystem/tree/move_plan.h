@@ -10,16 +10,20 @@ struct MoveFacts {
   // The upload of the replaced file could end over the renamed one.
   bool IsReplacedInTheWay() const;
   // The running upload ends under the old name, and the server then moves what has arrived. Else it
-  // is to be ended before the rename.
+  // is to be ended before the rename, unless it must be heard out.
   bool MayUploadGoOn() const;
+  // Only its answer tells what the server has got under the old name, which is then moved or
+  // deleted.
+  bool MustHearUploadOut() const;
 
   ServerTraits server;
 
   // ---- The file ----
   bool is_on_server = false;
-  bool is_uploading = false;       // That goes on.
-  bool has_queued_upload = false;  // Behind that one.
-  bool is_settled = false;         // It has no changes, and no program writes it.
+  bool is_uploading = false;        // That goes on.
+  bool awaits_only_answer = false;  // Of that upload: the server has got all of it.
+  bool has_queued_upload = false;   // Behind that one.
+  bool is_settled = false;          // It has no changes, and no program writes it.
   bool changes_folder = false;
   bool becomes_local = false;  // The server is not to learn of its new name.
   bool was_local = false;      // It was not to go up under its old name, but is under the new one.

@@ -114,7 +114,7 @@ AERROR NodeMove::Decide(UploadRow& row, const std::optional<UploadRow>& target, 
   node_->RefreshBeforeMove(ChangesFolder());
   FollowNewSpelling();
   MoveFacts facts = GatherFacts(row, target);
-  if (facts.is_uploading && !facts.MayUploadGoOn()) {
+  if (facts.is_uploading && !facts.MayUploadGoOn() && !facts.MustHearUploadOut()) {
     EndUpload(row);
     facts.is_uploading = row.running;
     facts.has_queued_upload = node_->jobs().HasPendingUploadJob();
@@ -136,6 +136,7 @@ MoveFacts NodeMove::GatherFacts(const UploadRow& row, const std::optional<Upload
       .server = server_,
       .is_on_server = IsOnServer(),
       .is_uploading = row.running,
+      .awaits_only_answer = row.running && node_->jobs().AwaitsOnlyAnswer(),
       .has_queued_upload = node_->jobs().HasPendingUploadJob(),
       .is_settled = !node_->IsModified() && !node_->IsOpenForWriting(),
       .changes_folder = ChangesFolder(),

@@ -21,6 +21,9 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
   const bool its_turn = WaitForMoveTurn(job);
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol || IsDriveGoingAway()) return;
+  // Of a new file the upload's answer has told it, or that has failed.
+  if (job.item.id.empty()) job.item.id = BuildServerId();
+  if (job.item.id.empty()) return;
   if (!its_turn) {
     TS_LOG(ERROR, kLogFileSystem,
            "ProcessJobs: an earlier operation is still in flight past the drain budget - skipping "

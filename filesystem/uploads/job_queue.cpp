@@ -290,9 +290,19 @@ void JobQueue::EndUploadOfDeleted() {
   if (server.writes_in_place && node_.HasServerId()) return;
   const long long size = node_.Size();
   std::lock_guard lock(lock_);
-  if (!IsPutInFlightLocked()) return;
+  if (server.ids_are_paths || !AwaitsOnlyAnswerLocked(size)) EndUploadForChangeLocked();
+}
+
+bool JobQueue::AwaitsOnlyAnswer() {
+  const long long size = node_.Size();
+  std::lock_guard lock(lock_);
+  return AwaitsOnlyAnswerLocked(size);
+}
+
+bool JobQueue::AwaitsOnlyAnswerLocked(long long size) const {
+  if (!IsPutInFlightLocked()) return false;
   const auto& handle = sync_upload_ ? sync_upload_ : jobs_.front()->handle;
-  if (server.ids_are_paths || handle->position < size) EndUploadForChangeLocked();
+  return handle->position >= size;
 }
 
 bool JobQueue::GivesWay() {

@@ -92,6 +92,9 @@ class JobQueue {
   bool WaitIfUploading(bool* abandoned);
   // Whether the running upload was ended for a change.
   bool GivesWay();
+  // Whether the server has got all of it, and only its answer is to come. Then it may store the
+  // file, whatever becomes of the transfer.
+  bool AwaitsOnlyAnswer();
   // The file is deleted, and its upload's end deletes what that leaves. No wait.
   void EndUploadOfDeleted();
   // Until no job is queued or running, nor an UploadNow. False when it gave up.
@@ -139,6 +142,7 @@ class JobQueue {
   bool WaitUnheld(Lock& lock, unsigned long long ms, const std::function<bool()>& busy);
   bool AwaitUploadLocked(Lock& lock, unsigned long long ms);
   void EndUploadForChangeLocked();
+  bool AwaitsOnlyAnswerLocked(long long size) const;
   bool WaitUploadDrain(Lock& lock, unsigned long long ms, const std::function<bool()>& busy,
                        const char* label);
   bool IsHeldByOthers() const;

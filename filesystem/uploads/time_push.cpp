@@ -86,6 +86,9 @@ bool FileUpload::MergeUploadedItem(const Transfer& transfer, IProtocol_V2& proto
     const _FS_FILE_V2 current = data;
     const bool left_its_name =
         UpdateAfterUpload(&item, transfer.snapshot.name, transfer.snapshot.parent);
+    // By that the late move finds it.
+    if (left_its_name && !server().ids_are_paths && !HasServerId() && HasDeferredMove())
+      SetServerId(item.id);
     if (pushed) ForgetExpectedTime();
     data.attr &= ~kAttrOfflineOnly;
     data.size = current.size;  // That of the cached content, whatever the server has made of it.
