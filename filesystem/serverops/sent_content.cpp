@@ -75,6 +75,13 @@ bool SentContent::Matches(long long offset, std::string_view block, uint64_t sum
   return true;
 }
 
+bool SentContent::MayEndIn(long long offset, std::string_view text) const {
+  const long long end_begins = length_ - (end_ ? std::ssize(*end_) : 0);
+  if (offset < end_begins || offset + std::ssize(text) > length_) return true;
+  const std::string_view ours = std::string_view(*end_).substr(offset - end_begins, text.size());
+  return std::ranges::equal(text, ours, [](char a, char b) { return a == b || a == '\0'; });
+}
+
 // Receives the server's copy, from the beginning of a block on, and drops what it can't be.
 class SentContent::Comparison final : public IFetchCallback {
  public:
@@ -88,6 +95,8 @@ class SentContent::Comparison final : public IFetchCallback {
       : candidates_(std::move(candidates)), size_(size) {}
 
   void Begin(long long offset) { offset_ = offset; }
+  // Only the end of the copy comes.
+  void BeginAtEnd() { offset_ = size_ - kReadBackEnd, is_end_ = true; }
   long long offset() const { return offset_; }
   const std::vector<Candidate>& candidates() const { return candidates_; }
 
@@ -107,7 +116,9 @@ class SentContent::Comparison final : public IFetchCallback {
   void CheckBlock() {
     const uint64_t sum = AddTo(0, block_);
     std::erase_if(candidates_, [&](Candidate& candidate) {
-      return !candidate.content->Matches(offset_, block_, sum, &candidate.has_zeros);
+      const SentContent& content = *candidate.content;
+      return is_end_ ? !content.MayEndIn(offset_, block_)
+                     : !content.Matches(offset_, block_, sum, &candidate.has_zeros);
     });
     offset_ += std::ssize(block_);
     block_.clear();
@@ -116,13 +127,14 @@ class SentContent::Comparison final : public IFetchCallback {
   std::vector<Candidate> candidates_;
   const long long size_;
   long long offset_ = 0;
+  bool is_end_ = false;
   std::string block_;
 };
 
 Whose SentContent::CompareAny(const std::vector<SentContent>& contents, IProtocol_V2& protocol,
                               const std::string& id, long long size,
-                              const std::shared_ptr<_FS_HANDLE>& handle,
-                              unsigned long long* whole) {
+                              const std::shared_ptr<_FS_HANDLE>& handle, unsigned long long* whole,
+                              ReadBack extent) {
   constexpr long long kSmall = 4 * kBlock;
   using Candidate = Comparison::Candidate;
   *whole = 0;
@@ -134,8 +146,7 @@ Whose SentContent::CompareAny(const std::vector<SentContent>& contents, IProtoco
   const auto& left = comparison.candidates();
   if (left.empty()) return Whose::kOthers;
 
-  const auto compare = [&](long long begin, long long end) {
-    comparison.Begin(begin);
+  const auto read = [&](long long begin, long long end) {
     const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
       return protocol.Read(id.c_str(), begin, end - begin, handle, &comparison, msg);
     });
@@ -143,7 +154,17 @@ Whose SentContent::CompareAny(const std::vector<SentContent>& contents, IProtoco
     const bool complete = result == AERROR::SUCCESS && comparison.offset() == end;
     return complete ? Whose::kOurs : Whose::kUnknown;
   };
+  const auto compare = [&](long long begin, long long end) {
+    comparison.Begin(begin);
+    return read(begin, end);
+  };
   const bool sends_ranges = !ServerTraits::Of(protocol).reads_whole_files;
+  if (extent == ReadBack::kEnd && size > kReadBackEnd) {
+    if (!sends_ranges) return Whose::kUndecided;
+    comparison.BeginAtEnd();
+    const Whose whose = read(size - kReadBackEnd, size);
+    return whose == Whose::kOurs ? Whose::kUndecided : whose;
+  }
   const auto is_part = [size](const Candidate& candidate) { return candidate.IsPartOf(size); };
   const bool by_its_ends = size > kSmall && sends_ranges && std::ranges::all_of(left, is_part);
   Whose whose = Whose::kOurs;
@@ -160,11 +181,12 @@ Whose SentContent::CompareAny(const std::vector<SentContent>& contents, IProtoco
 }
 
 Whose SentContent::Compare(IProtocol_V2& protocol, const std::string& id, long long size,
-                           const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole) const {
+                           const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole,
+                           ReadBack extent) const {
   SentContent alone = *this;
   alone.version_ = 1;
   unsigned long long whole = 0;
-  const Whose whose = CompareAny({alone}, protocol, id, size, handle, &whole);
+  const Whose whose = CompareAny({alone}, protocol, id, size, handle, &whole, extent);
   *is_whole = whole != 0;
   return whose;
 }

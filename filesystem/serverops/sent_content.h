@@ -37,10 +37,12 @@ class SentContent {
   // last one counts.
   static Whose CompareAny(const std::vector<SentContent>& contents, IProtocol_V2& protocol,
                           const std::string& id, long long size,
-                          const std::shared_ptr<_FS_HANDLE>& handle, unsigned long long* whole);
+                          const std::shared_ptr<_FS_HANDLE>& handle, unsigned long long* whole,
+                          ReadBack extent = ReadBack::kAll);
   // The same for this one alone.
   Whose Compare(IProtocol_V2& protocol, const std::string& id, long long size,
-                const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole) const;
+                const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole,
+                ReadBack extent = ReadBack::kAll) const;
 
  private:
   class Comparison;
@@ -49,6 +51,8 @@ class SentContent {
   // `sum` is that of the block. `has_zeros` is set when there are any in the place of what has not
   // arrived.
   bool Matches(long long offset, std::string_view block, uint64_t sum, bool* has_zeros) const;
+  // Of a copy's end, which may begin anywhere. True also when that isn't known any more.
+  bool MayEndIn(long long offset, std::string_view text) const;
 
   long long size_;
   unsigned long long version_;

@@ -216,7 +216,7 @@ Whose JudgeContent(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* f
                    const std::function<Whose()>& read) {
   for (bool is_first = true;; is_first = false) {
     const Whose whose = read();
-    if (whose != Whose::kOurs) return whose;
+    if (whose != Whose::kOurs && whose != Whose::kUndecided) return whose;
     _FS_FILE_V2 now = *found;
     const AERROR result =
         LookBeforeChange(protocol, [&] { return RefreshItem(protocol, id, &now, nullptr); });

@@ -45,18 +45,18 @@ bool ServerCopy::IsKnown(const _FS_FILE_V2& found) const {
 }
 
 Whose ServerCopy::WhoseIs(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
-                          const std::shared_ptr<_FS_HANDLE>& handle,
-                          unsigned long long* whole) const {
+                          const std::shared_ptr<_FS_HANDLE>& handle, unsigned long long* whole,
+                          ReadBack extent) const {
   *whole = 0;
   if (found.attr & kAttrFolder) return Whose::kOthers;
   bool is_whole = false;
   if (landed && landed->size() == found.size) {
-    const Whose whose = landed->Compare(protocol, id, found.size, handle, &is_whole);
+    const Whose whose = landed->Compare(protocol, id, found.size, handle, &is_whole, extent);
     *whole = is_whole ? landed->version() : 0;
     // Nothing of it is missing, so zeros are somebody else's.
-    if (is_whole || whose == Whose::kUnknown) return whose;
+    if (is_whole || whose == Whose::kUnknown || whose == Whose::kUndecided) return whose;
   }
-  return SentContent::CompareAny(sent, protocol, id, found.size, handle, whole);
+  return SentContent::CompareAny(sent, protocol, id, found.size, handle, whole, extent);
 }
 
 bool ServerCopy::HasSent(unsigned long long except) const {

@@ -22,7 +22,8 @@ struct ServerCopy {
   // It is ours when it is all or a part of what was sent. Then `whole` is the version of the
   // content that it is as a whole; else 0.
   Whose WhoseIs(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
-                const std::shared_ptr<_FS_HANDLE>& handle, unsigned long long* whole) const;
+                const std::shared_ptr<_FS_HANDLE>& handle, unsigned long long* whole,
+                ReadBack extent = ReadBack::kAll) const;
   // Whether anything of a content was, but for the one of that version.
   bool HasSent(unsigned long long except = 0) const;
   // Whether `found` may be a part of what was sent of that version.

@@ -13,7 +13,14 @@ enum class Whose {
   kOthersSinceRead,  // So he has since the program that asks has read the file.
   kOthersName,       // It is another file, which has taken the name.
   kUnknown,          // The server doesn't give its content.
+  kUndecided,        // Only all of it would tell, and a program waits (ReadBack).
 };
+
+// How much of a copy is read to know it. While a program waits only the end is: that tells most of
+// others' work, and whose a small copy is. Nothing else is deleted or replaced before all of it has
+// been read, in a job for which no program waits.
+enum class ReadBack { kAll, kEnd };
+inline constexpr long long kReadBackEnd = 32 << 10;
 
 // What becomes of a change that would replace or delete it, and `why`: in the window's own words,
 // where that tells of it.
@@ -34,6 +41,7 @@ inline AERROR ResultFor(Whose whose, std::string* why = nullptr) {
     case Whose::kOthersName:
       return refuse("An item with the same name already exists on the server.");
     case Whose::kUnknown:
+    case Whose::kUndecided:
       break;
   }
   return AERROR::FILE_READ_FAILED;

@@ -417,6 +417,7 @@ AERROR MemoryServer::Read(const char* id, long long offset, long long length,
   for (; offset < end; offset += kFetchPieceSize) {
     if (!handle->IsOpened()) return AERROR::READ_CANCELED;
     const long piece = std::min(kFetchPieceSize, end - offset);
+    bytes_read_ += piece;
     if (const AERROR result = sink->FetchWrite(offset, content->data() + offset, piece, nullptr)) {
       return result;
     }

@@ -66,6 +66,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   std::optional<std::string> ContentOf(const std::string& path) const;  // Nothing for a folder.
   std::string IdOf(const std::string& path) const;                      // Empty when missing.
   time_t TimeOf(const std::string& path) const;
+  long long BytesRead() const { return bytes_read_; }  // By all downloads.
 
   // Like FTP: an upload empties the file first, whoever's it is, and a failed one leaves what had
   // arrived.
@@ -193,6 +194,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   std::atomic<bool> in_place_ = false;
   std::atomic<bool> reserves_length_ = false;
   std::atomic<int> assumes_times_ = 0;
+  std::atomic<long long> bytes_read_ = 0;
   std::atomic<bool> swallows_ = false;
   std::atomic<std::shared_ptr<const std::string>> page_;
   std::atomic<time_t> clock_ahead_ = 0;

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "filesystem/base/wait_budget.h"
+#include "filesystem/serverops/whose.h"
 #include "filesystem/tests/upload_fixture.h"
 #include "platform/clock.h"
 
@@ -676,6 +677,50 @@ TEST_P(CutUpload, IsNotWhatAColleagueHasSavedWhileItWasReadBack) {
     ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
     for (const auto& [name, content] : server->Content()) server->Remove(name);
     server->Heal();
+  }
+}
+
+// There the end must do, and nothing is deleted that a colleague may have changed before it.
+TEST_P(CutUpload, IsReadBackAsAWholeOnlyWhereNoProgramWaits) {
+  server->SetWritesInPlace(true);
+  for (const std::string command : {"mv x doc", "rm doc"}) {
+    for (const bool is_ours : {true, false}) {
+      SCOPED_TRACE(command + std::to_string(is_ours));
+      for (const char* name : {"doc", "x"}) server->Put(name, "old");
+      Mount({.ini = "upload_retry_count=0"});
+      server->Fail(Op::kUpload, AERROR::TIMEDOUT, 1, "doc");
+      WriteFile(drive / "doc", Document(1));
+      ASSERT_TRUE(drive.Settle());
+      std::string part = server->ContentOf("doc").value_or("");
+      ASSERT_GT(std::ssize(part), kReadBackEnd);
+      if (!is_ours) part[0] = ~part[0];
+      server->Put("doc", part);
+
+      std::atomic<int> reads = 0;
+      std::promise<void> done;
+      const std::shared_future<void> is_done = done.get_future().share();
+      server->OnCall(Op::kRead, [&reads, is_done](const Call&) {
+        if (++reads > 1) is_done.wait();
+        return AERROR::SUCCESS;
+      });
+      const long long before = server->BytesRead();
+      const size_t told = drive.events().ResultsOf(Event::kError).size();
+      Sh(command);
+      EXPECT_LE(server->BytesRead() - before, kReadBackEnd);
+      done.set_value();
+      ASSERT_TRUE(drive.Settle());
+      const Tree left = server->Content();
+      std::vector<std::string> contents;
+      for (const auto& [name, content] : left) contents.push_back(content);
+      std::vector<std::string> expected = {"old"};
+      if (!is_ours) expected.push_back(part);
+      EXPECT_TRUE(std::ranges::is_permutation(contents, expected)) << left.size();
+      EXPECT_EQ(drive.events().ResultsOf(Event::kError).size(), told + !is_ours);
+      EXPECT_TRUE(Eventually([&] { return Names(drive.path()).size() == expected.size(); }));
+      ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+      for (const auto& [name, content] : left) server->Remove(name);
+      server->Heal();
+    }
   }
 }
 

@@ -39,6 +39,13 @@ bool NodeMove::ReplacesServerItem() const {
   return replaced_ && !replaced_->IsOfflineOnly() && replaced_->HasServerId();
 }
 
+bool NodeMove::MustMakeRoom() const {
+  if (!replaced_ || node_->IsFolder()) return false;
+  const bool may_be_there =
+      ReplacesServerItem() || (server_.ids_are_paths && replaced_->HasEverBegunPut());
+  return may_be_there && (!server_.rename_replaces || is_replaced_in_doubt_);
+}
+
 bool NodeMove::MayReplaceOnServer() const {
   if (replaced_) {
     return !replaced_->IsFolder() && (ReplacesServerItem() || replaced_->HasEverBegunPut());
@@ -183,7 +190,8 @@ AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row) {
   if (plan.deletes_old_copy) node_->LeaveCopy(old_copy.id);
   // Not before it is sure that no upload of that file runs: the delete would wait for it, and take
   // what has landed.
-  if (plan.frees_name) replaced_->leftovers().DeleteFailedPut(/*only_part=*/false);
+  if (plan.frees_name && !(plan.route == Route::kDirect && MustMakeRoom()))
+    replaced_->leftovers().DeleteFailedPut(/*only_part=*/false);
 
   if (const AERROR result = Follow(plan)) return result;
 
@@ -258,15 +266,21 @@ AERROR NodeMove::LookForUnseen(MoveFacts* facts) {
 
 // What a program has been shown and has read is also what its save by rename replaces. And the
 // server's copy goes only if it is known here: that is looked up, as before an upload goes over a
-// file.
+// file. What the look leaves open is decided when the move is done: by the upload of the renamed
+// file, or before what has stepped aside is deleted. But a move that gives a new time would hide
+// another version from them.
 AERROR NodeMove::CheckOthersWork(Route route) {
   for (const auto& file : {node_, replaced_}) {
     if (!file) continue;
     std::string why;
     const bool is_replaced = file == replaced_;
     AERROR result = AERROR::SUCCESS;
-    if (route == Route::kDirect && (is_replaced || file->IsVersionInDoubt()))
-      result = file->CheckOthersWorkThere(&why);
+    if (route == Route::kDirect && (is_replaced || file->IsVersionInDoubt())) {
+      const bool may_stay_open = server_.MovesKeepTimes() && (is_replaced || file->IsModified());
+      bool in_doubt = false;
+      result = file->CheckOthersWorkThere(&why, may_stay_open ? &in_doubt : nullptr);
+      if (is_replaced) is_replaced_in_doubt_ = in_doubt;
+    }
     // Last: the look may have waited for long, and a listing have told of others' work meanwhile.
     if (is_replaced && result == AERROR::SUCCESS) {
       const Whose whose = file->CheckVersionRead(process_, /*is_save=*/true);

@@ -119,6 +119,8 @@ class NodeMove {
   bool IsOnServer() const { return !node_->IsOfflineOnly() && node_->HasServerId(); }
   bool ChangesFolder() const { return folder_ != old_folder_; }
   bool ReplacesServerItem() const;
+  // Whether that, or what an upload has left there, has to step aside first.
+  bool MustMakeRoom() const;
   // Else what the server has there is somebody else's, and is to stay.
   bool MayReplaceOnServer() const;
   const char* Operation() const { return ChangesFolder() ? "MoveFile" : "RenameFile"; }
@@ -133,6 +135,7 @@ class NodeMove {
   const std::string mount_point_;
   const std::string old_name_;
   bool has_spared_others_work_ = false;
+  bool is_replaced_in_doubt_ = false;  // What the server has of it may be somebody else's.
   std::string why_;
   std::string name_;
   std::string server_name_;  // The same as the server spells it.

@@ -10,6 +10,7 @@
 #include "common/rfc3339.h"
 #include "common/scope_exit.h"
 #include "filesystem/base/folder_request.h"
+#include "filesystem/operations/backup_guard.h"
 #include "filesystem/serverops/path_op_ticket.h"
 #include "filesystem/tree/echoes.h"
 #include "filesystem/tree/node_move.h"
@@ -66,10 +67,8 @@ AERROR NodeMove::MoveOnServer(const MovePlan& plan) {
   // It goes over what a deleted file has left, and over what no listing shows.
   if (!name_is_free || plan.replaces_unlisted) item.attr &= ~kAttrMustBeNew;
   std::string message;
-  const bool must_make_room =
-      ReplacesServerItem() && !node_->IsFolder() && !server_.rename_replaces;
   const AERROR result =
-      must_make_room ? ReplaceOnServer(item, &message) : CallMove(item, ChangesFolder(), &message);
+      MustMakeRoom() ? ReplaceOnServer(item, &message) : CallMove(item, ChangesFolder(), &message);
   const bool upload_mends_it = IsNotFound(result) && server_.ids_follow_names && !ChangesFolder() &&
                                node_->IsModified() && node_->IsContentCached();
   if (result == AERROR::SUCCESS) {
@@ -126,10 +125,12 @@ AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* m
   return outcome.result;
 }
 
-// These servers don't rename onto a name that is taken. The old file steps aside and is deleted
-// only when the new one is in its place.
+// Where the server doesn't rename onto a name that is taken, or what has it may be somebody else's,
+// the old file steps aside and is deleted only when the new one is in its place.
 AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
-  const _FS_FILE_EXT target = replaced_->SnapshotData();
+  if (server_.rename_replaces) item.attr |= kAttrMustBeNew;
+  _FS_FILE_EXT target = replaced_->SnapshotData();
+  target.id = replaced_->PlaceOnServer();
   const std::string path = replaced_->BuildPath('/');
   const std::string folder_id = folder_->BuildServerId();
   const std::string aside_name = MakeAsideName(target.name);
@@ -182,13 +183,14 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     const _FS_FILE_V2 known = AsLastReported(target);
     old.size = known.size;
     old.mtime = server_.MovesKeepTimes() ? known.mtime : "";
-    DeleteOutcome left = RunServerDelete(connector_, old, kOnce, /*in_doubt=*/true);
+    DeleteOutcome left{.is_unanswered = is_replaced_in_doubt_};
+    if (!is_replaced_in_doubt_) left = RunServerDelete(connector_, old, kOnce, /*in_doubt=*/true);
     if (left.result == AERROR::ALREADY_EXISTS && !old.mtime.empty() && HasMoveChangedTime()) {
       old.mtime = "";  // As this one's.
       left = RunServerDelete(connector_, old, kOnce, /*in_doubt=*/true);
     }
-    if (left.is_unanswered) {  // It goes when the server answers.
-      PathOpChain::Instance().QueueDelete(mount_point_, old.id, connector_, old, {},
+    if (left.is_unanswered) {  // It goes when the server answers, or all of it has been read.
+      PathOpChain::Instance().QueueDelete(mount_point_, old.id, connector_, old, OnlyIfKnown({}),
                                           folder_->ReportOfLateRefusal(aside_name));
     } else if (left.result != AERROR::SUCCESS && !IsNotFound(left.result)) {
       folder_->ReportOfLateRefusal(aside_name)(left);
@@ -208,7 +210,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
         "still on the server; its node is put back (tessara3#1331)",
         path.c_str(), old.id.c_str(), 1);
     ForgetSelfReplacedId(mount_point_, target.id);
-    replaced_->SetServerId(old.id);
+    if (replaced_->HasServerId()) replaced_->SetServerId(old.id);
   } else {
     TS_LOG(ERROR, kLogFileSystem,
            "RENAME-REPLACE-TARGET-GONE path=%s id=%s -- the target was deleted on the server but "

@@ -75,9 +75,10 @@ class FileUpload : public FileCache,
   void GiveWay(const GuardQuestion& question);
   // After jobs were dropped for good, or a close that has left nothing to send.
   void SettleUploadState();
-  // Before the server moves, replaces or deletes its copy, or sets its time. ALREADY_EXISTS:
-  // somebody else has saved the file; any other failure means "don't know".
-  AERROR CheckOthersWorkThere(std::string* message, const Patience& patience = {});
+  // Before the server moves, replaces or deletes its copy. ALREADY_EXISTS: somebody else has saved
+  // the file; any other failure means "don't know". With `in_doubt` little is read of the copy
+  // (ReadBack::kEnd): it tells whether that has left it open whose it is.
+  AERROR CheckOthersWorkThere(std::string* message, bool* in_doubt, const Patience& patience = {});
   // Where the server has the file, or is to get it: its key in ServerPlaces.
   std::string PlaceOnServer();
   // What the server may have there without it being anybody else's work: the record's version, and
@@ -185,16 +186,20 @@ class FileUpload : public FileCache,
   struct FoundCopy {
     _FS_FILE_V2 item;
     unsigned long long content =
-        0;  // The version that it is as a whole, if that was sent from here.
+        0;                  // The version that it is as a whole, if that was sent from here.
+    bool in_doubt = false;  // Whose it is, as not all of it was read.
   };
   AERROR CheckServerVersion(const std::string& id, const std::shared_ptr<_FS_HANDLE>& handle,
-                            FoundCopy* found, std::string* message);
+                            FoundCopy* found, std::string* message,
+                            ReadBack extent = ReadBack::kAll);
   // Ours when it is just what is cached.
   Whose CompareWithCache(IProtocol_V2& protocol, const std::string& id, long long size,
-                         const std::shared_ptr<_FS_HANDLE>& handle);
+                         const std::shared_ptr<_FS_HANDLE>& handle,
+                         ReadBack extent = ReadBack::kAll);
   // `place`: what is known there counts. `id`: what the server has there.
   Whose WhoseIs(IProtocol_V2& protocol, const std::string& place, const std::string& id,
-                const std::shared_ptr<_FS_HANDLE>& handle, FoundCopy* copy);
+                const std::shared_ptr<_FS_HANDLE>& handle, FoundCopy* copy,
+                ReadBack extent = ReadBack::kAll);
 
   // time_push.cpp
   AERROR PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,

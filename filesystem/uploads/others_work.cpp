@@ -18,20 +18,30 @@ void FileUpload::NoteConfirmedVersion(platform::TimePoint asked) {
     ServerPlaces::Instance().Settle(*protocol, PlaceOnServer(), asked);
 }
 
-AERROR FileUpload::CheckOthersWorkThere(std::string* message, const Patience& patience) {
+AERROR FileUpload::CheckOthersWorkThere(std::string* message, bool* in_doubt,
+                                        const Patience& patience) {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
-  const bool may_be_there = HasServerId() || (server().ids_follow_names && HasEverBegunPut());
+  const bool may_be_there = HasServerId() || (server().ids_are_paths && HasEverBegunPut());
   if (!may_be_there || !protocol) return AERROR::SUCCESS;
+  const ReadBack extent = in_doubt ? ReadBack::kEnd : ReadBack::kAll;
+  struct Answer {
+    FoundCopy found;
+    std::string message;
+  };
   const auto check = [&] {
-    const auto told = std::make_shared<std::string>();
+    const auto answer = std::make_shared<Answer>();
     const auto handle = NewHandle();
-    const std::optional<AERROR> result = RunInterruptibly([this, self = GetSelf(), handle, told] {
-      FoundCopy found;
-      return CheckServerVersion(BuildServerId(), handle, &found, told.get());
+    const std::optional<AERROR> result = RunInterruptibly([this, self = GetSelf(), handle, answer,
+                                                           extent] {
+      return CheckServerVersion(PlaceOnServer(), handle, &answer->found, &answer->message, extent);
     });
-    if (!result) handle->SetClose();  // Nor is the server's copy read to its end.
-    if (result) *message = *told;
-    return result.value_or(AERROR::CANCEL);
+    if (!result) {  // Nor is the server's copy read to its end.
+      handle->SetClose();
+      return AERROR::CANCEL;
+    }
+    *message = answer->message;
+    if (in_doubt) *in_doubt = answer->found.in_doubt;
+    return *result;
   };
   const auto look = [this, self = GetSelf()] {
     const AERROR result = AskServer();
@@ -42,7 +52,7 @@ AERROR FileUpload::CheckOthersWorkThere(std::string* message, const Patience& pa
 
 AERROR FileUpload::CheckServerVersion(const std::string& id,
                                       const std::shared_ptr<_FS_HANDLE>& handle, FoundCopy* found,
-                                      std::string* message) {
+                                      std::string* message, ReadBack extent) {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol || id.empty()) return AERROR::SUCCESS;
 
@@ -52,7 +62,9 @@ AERROR FileUpload::CheckServerVersion(const std::string& id,
   if (IsNotFound(result)) found->item.ctx.clear();
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;
-  return ResultFor(WhoseIs(*protocol, id, id, handle, found), message);
+  const Whose whose = WhoseIs(*protocol, id, id, handle, found, extent);
+  found->in_doubt = whose == Whose::kUndecided;
+  return found->in_doubt ? AERROR::SUCCESS : ResultFor(whose, message);
 }
 
 std::string FileUpload::PlaceOnServer() {
@@ -80,18 +92,19 @@ void FileUpload::LeaveCopy(const std::string& place) {
 }
 
 Whose FileUpload::WhoseIs(IProtocol_V2& protocol, const std::string& place, const std::string& id,
-                          const std::shared_ptr<_FS_HANDLE>& handle, FoundCopy* copy) {
+                          const std::shared_ptr<_FS_HANDLE>& handle, FoundCopy* copy,
+                          ReadBack extent) {
   const ServerCopy known = KnownCopy(place);
   const _FS_FILE_V2& found = copy->item;
   if (known.IsKnown(found)) return Whose::kOurs;
   const Whose whose = JudgeContent(protocol, id, &copy->item, [&] {
-    const Whose sent = known.WhoseIs(protocol, id, found, handle, &copy->content);
+    const Whose sent = known.WhoseIs(protocol, id, found, handle, &copy->content, extent);
     // Somebody may have brought it there, or an upload was cut while more of it was under way than
     // is kept of its end.
     const bool is_alike =
         found.size == Size() || known.HasSentMore(unsent().ContentVersion(), found);
     if (sent != Whose::kOthers || !is_alike || (found.attr & kAttrFolder)) return sent;
-    return CompareWithCache(protocol, id, found.size, handle);
+    return CompareWithCache(protocol, id, found.size, handle, extent);
   });
   if (whose == Whose::kOurs)
     ServerPlaces::Instance().NoteVersion(protocol, place, {found.size, found.mtime});
@@ -99,13 +112,16 @@ Whose FileUpload::WhoseIs(IProtocol_V2& protocol, const std::string& place, cons
 }
 
 Whose FileUpload::CompareWithCache(IProtocol_V2& protocol, const std::string& id, long long size,
-                                   const std::shared_ptr<_FS_HANDLE>& handle) {
+                                   const std::shared_ptr<_FS_HANDLE>& handle, ReadBack extent) {
   if (size == 0) return Whose::kOurs;
   if (!IsContentCached()) return Whose::kOthers;
+  const long long begin = extent == ReadBack::kEnd ? std::max(size - kReadBackEnd, 0LL) : 0;
+  if (begin > 0 && server().reads_whole_files) return Whose::kUndecided;
   PreventTimeoutCacheIO ours(GetCacheObject());
-  const AERROR result = CompareContent(protocol, id, 0, size, ours, handle);
+  const AERROR result = CompareContent(protocol, id, begin, size, ours, handle);
   if (result == AERROR::ALREADY_EXISTS) return Whose::kOthers;
-  return result == AERROR::SUCCESS ? Whose::kOurs : Whose::kUnknown;
+  if (result != AERROR::SUCCESS) return Whose::kUnknown;
+  return begin > 0 ? Whose::kUndecided : Whose::kOurs;
 }
 
 bool FileUpload::IsNewToServer() {
