@@ -303,7 +303,7 @@ TEST_P(UploadTimes, TheServerEndsWithTheLastTimeSet) {
 }
 
 using LastingIds = UploadTest;
-INSTANTIATE_FOR_KINDS(LastingIds, kRealIds);
+INSTANTIATE_FOR_KINDS(LastingIds, kRealIds, kReportsChanges);
 
 // Its shares and former versions hang on it.
 TEST_P(LastingIds, AnItemWhoseLateRenameWasRefusedIsNotDeletedWhenTheFileIsSavedOver) {
@@ -330,8 +330,14 @@ TEST_P(LastingIds, ANewFileThatIsRenamedWhenAllOfItIsSentStandsThereOnce) {
     const auto gate = server->HoldAnswer(Op::kUpload, "new", 1, /*hangs=*/false);
     WriteFile(drive / "new", Document(1));
     ASSERT_TRUE(gate->WaitForArrival());
+    const auto again = server->Hold(Op::kUpload, "taken", 1);
     EXPECT_EQ(Rename("new", name), 0);
     gate->Open();
+    if (name == std::string("taken")) {
+      ASSERT_TRUE(again->WaitForArrival());
+      server->EchoOwnChanges();  // So the drive hears of the old copy.
+      again->Open();
+    }
     Tree expected = {{"taken", "old"}};
     expected[name] = Document(1);
     ExpectEverywhere(expected);
@@ -366,6 +372,7 @@ INSTANTIATE_FOR_KINDS(PathIds, kStoredPaths, kPathIds);
 
 // Such a server has emptied its file when the upload began.
 TEST_P(PathIds, AFileWhoseDeleteIsRefusedIsThereAsAWhole) {
+  ShortenPatience();
   server->SetWritesInPlace(true);
   server->Put("doc", "old");
   Mount();
@@ -414,6 +421,22 @@ TEST_P(PathIds, AnUploadWhoseFileHasGoneKeepsNobodyFromItsPlace) {
       server->Heal();
     }
   }
+}
+
+TEST_P(PathIds, WhatAnUploadHasLeftGoesWithTheFileThatHasTakenTheNameAndLeftIt) {
+  UploadWaitBudget::SetGraceForTest(100);
+  server->SetWritesInPlace(true);
+  Mount();
+  WriteAndHold("doc", Document(1));
+  const auto upload = WriteAndHold("x", Document(2));
+  const auto reading = server->Hold(Op::kRead, "doc", 1);  // Whose that is.
+  EXPECT_EQ(Rename("x", "doc"), 0);
+  // The server is to move it there, or it goes up anew.
+  ASSERT_TRUE(Has(kFeaturePathIds) || reading->WaitForArrival());
+  EXPECT_EQ(Rename("doc", "renamed"), 0);
+  upload->Open();
+  reading->Open();
+  ExpectEverywhere({{"renamed", Document(2)}});
 }
 
 // Where ids are paths, deletes and renames reach the server after they have returned.

@@ -18,7 +18,9 @@ struct LeftoverName {
     if (!holder || holder == deleted_file.lock() || holder->IsOfflineOnly()) return nullptr;
     // Its item is still to be moved there, and the name must be free by then.
     if (!lasting_ids && holder->HasDeferredMove()) return nullptr;
-    const bool claims = lasting_ids ? holder->SnapshotId() == object_id
+    // Of a renamed file's old copy the server may just have told.
+    const bool is_in_use = !is_old_copy || holder->HoldsUnsentWork();
+    const bool claims = lasting_ids ? holder->SnapshotId() == object_id && is_in_use
                                     : holder->HasServerId() || holder->HasEverBegunPut();
     return claims ? holder : nullptr;
   }
@@ -33,6 +35,7 @@ struct LeftoverName {
   std::string name;
   std::string object_id;
   bool lasting_ids = false;
+  bool is_old_copy = false;          // The file lives on under another name.
   std::weak_ptr<File> deleted_file;  // Empty when the file lives on under another name.
 };
 
@@ -67,6 +70,7 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& left) {
                               .name = unicodeNFC(target.name),
                               .object_id = target.item.id,
                               .lasting_ids = !server().ids_are_paths,
+                              .is_old_copy = target.from_rename,
                               .deleted_file = target.from_rename ? nullptr : Self()};
   PathOpChain& chain = PathOpChain::Instance();
   const std::string name_path = target.parent + "/" + target.name;

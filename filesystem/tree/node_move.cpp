@@ -189,14 +189,16 @@ AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row) {
     replaced_->LeaveCopy(replaced_->PlaceOnServer());
   if (plan.deletes_old_copy) node_->LeaveCopy(old_copy.id);
   // Not before it is sure that no upload of that file runs: the delete would wait for it, and take
-  // what has landed.
-  if (plan.frees_name && !(plan.route == Route::kDirect && MustMakeRoom()))
+  // what has landed. Where ids are paths it steps aside, or this file goes up over it.
+  if (plan.frees_name && !server_.ids_are_paths)
     replaced_->leftovers().DeleteFailedPut(/*only_part=*/false);
 
   if (const AERROR result = Follow(plan)) return result;
 
   node_->LearnTimeAfterMove();
   if (plan.route == Route::kUpload) node_->leftovers().AbandonFailedPut();
+  if (plan.frees_name && plan.route == Route::kUpload)
+    node_->leftovers().TakeOverFailedPut(replaced_->leftovers());
   if (replaced_ && plan.route == Route::kUpload) node_->observer().OnReplace(*replaced_);
   if (plan.takes_over) TakeOverReplacedItem();
   if (plan.deletes_old_copy) DeleteOldCopy(old_copy);

@@ -96,6 +96,14 @@ std::unique_ptr<UnlinkedPutTarget> PutLeftovers::TakeFailedPut() {
   return std::move(failed_put_leftover_);
 }
 
+void PutLeftovers::TakeOverFailedPut(PutLeftovers& replaced) {
+  std::unique_ptr<UnlinkedPutTarget> leftover = replaced.TakeFailedPut();
+  if (!leftover) return;
+  const JobQueue::Lock lock = node_.jobs().TakeLock();
+  failed_put_leftover_ = std::move(leftover);
+  ever_begun_put_ = true;
+}
+
 void PutLeftovers::DeleteLeftovers() {
   // Where ids follow names, the file's own delete takes it.
   const std::unique_ptr<UnlinkedPutTarget> leftover = TakeFailedPut();

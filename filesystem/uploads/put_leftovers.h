@@ -50,6 +50,8 @@ class PutLeftovers {
   // It has another name now, and the old one is to be free.
   void AbandonFailedPut();
   std::unique_ptr<UnlinkedPutTarget> TakeFailedPut();  // Null when it has left nothing.
+  // This file is to go up over what that of the replaced one has left.
+  void TakeOverFailedPut(PutLeftovers& replaced);
 
   // ---- For the upload ----
 
