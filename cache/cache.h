@@ -66,9 +66,11 @@ struct ICacheObj {
                                   long long limit_ms = 0) = 0;
 
   // The same for the bytes before `end`. It is CANCEL as soon as `give_up` says so, which is asked
-  // every few milliseconds and may call nothing of this object but GetCachedBytes. Without a
-  // `fetch` it only tells whether they are there. CACHE_WRITE_FAILED when the disk can't hold them.
-  virtual AERROR FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up) = 0;
+  // every few milliseconds and may call nothing of this object but GetCachedBytes; and TIMEDOUT by
+  // the rule of Read, unless `longest_silence_ms` is 0. Without a `fetch` it only tells whether
+  // they are there. CACHE_WRITE_FAILED when the disk can't hold them.
+  virtual AERROR FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up,
+                          long long longest_silence_ms = 0) = 0;
 
   // For who is about to read from the beginning: has as much fetched as a first read asks for, and
   // returns at once. A failure shows in that read, which tries again.

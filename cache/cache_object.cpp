@@ -87,10 +87,13 @@ AERROR CacheObject::FillEmptySectors(IFetch* fetch, std::shared_ptr<_FS_HANDLE> 
   return result == AERROR::CANCEL ? AERROR::TIMEDOUT : AsRead(result);
 }
 
-AERROR CacheObject::FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up) {
+AERROR CacheObject::FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up,
+                             long long longest_silence_ms) {
   const Range range = kAnyFile.Within({0, end});
   const Content::Pin pin(*content_, range);
-  return fetcher_->ObtainAll(range, {.source = fetch, .give_up = give_up});
+  return fetcher_->ObtainAll(
+      range,
+      {.source = fetch, .longest_silence = milliseconds(longest_silence_ms), .give_up = give_up});
 }
 
 std::string CacheObject::GetHashIndex() {

@@ -23,7 +23,8 @@ class CacheObject final : public ICacheObj {
   AERROR Truncate(long long size) override;
   AERROR FillEmptySectors(IFetch* fetch, std::shared_ptr<_FS_HANDLE> handle,
                           long long limit_ms) override;
-  AERROR FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up) override;
+  AERROR FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up,
+                  long long longest_silence_ms) override;
   void FetchHead(IFetch* fetch) override { fetcher_->FetchHead(*fetch); }
   void EndReadAhead() override { fetcher_->EndReadAhead(); }
   std::string GetHashIndex() override;

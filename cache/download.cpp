@@ -55,6 +55,7 @@ bool Download::IsFarFrom(long long offset) const {
 
 AERROR Download::FetchWrite(long long offset, const char* data, long length, long* written) {
   if (written) *written = 0;
+  link_.NoteArrival();
   const Range piece = Range{offset, offset + length}.Within({next_, range_.end});
   if (!piece.empty() && store_result_ == AERROR::SUCCESS) {
     if (!first_piece_) first_piece_ = {Clock::now(), piece.end};
@@ -82,7 +83,6 @@ AERROR Download::Store(Range piece, const char* data) {
     TS_LOG(ERROR, kLogCache, "A download skipped from %lld to %lld", next_.load(), piece.begin);
     return AERROR::FILE_READ_FAILED;
   }
-  if (data) link_.NoteArrival(claimed_);
   if (const AERROR failure = content_.Fill(piece, data, *handle_)) return failure;
   next_ = piece.end;
   on_piece_();

@@ -113,11 +113,10 @@ AERROR Fetcher::Check(const Client& client) const {
   return content_->is_open() ? AERROR::SUCCESS : AERROR::CACHE_NOT_OPENED;
 }
 
-// As long as anything comes that was asked for before, the line may only be slow. What others have
-// asked for later tells nothing: the server may let just this file hang.
+// As long as anything comes, the line is only slow, or other files have their turn. A request that
+// hangs beside them is its connector's to end: only that knows when the server has got it.
 bool Fetcher::IsSilent(const Client& client, Clock::time_point since) const {
-  const Clock::time_point heard =
-      std::max({since, last_piece_, resources_->link.LastArrival(since)});
+  const Clock::time_point heard = std::max(since, resources_->link.last_arrival());
   return client.longest_silence.count() > 0 && Clock::now() - heard >= client.longest_silence;
 }
 
@@ -254,7 +253,6 @@ Range Fetcher::NextWish() const {
 Fetcher::DownloadPtr Fetcher::Claim(Range range, IFetch& source) {
   const auto wake_waiters = [this] {
     Lock lock(mutex_);
-    last_piece_ = Clock::now();
     NoteProgress();
   };
   return downloads_.emplace_back(

@@ -96,7 +96,6 @@ class Fetcher : public std::enable_shared_from_this<Fetcher> {
   ReadPattern pattern_;
   std::vector<DownloadPtr> downloads_;
   std::vector<Waiter*> waiters_;
-  Clock::time_point last_piece_;
   int read_ahead_jobs_ = 0;  // Queued or running.
 };
 

@@ -1,7 +1,6 @@
 #include "cache/link_meter.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "cache/range_set.h"
 
@@ -18,8 +17,6 @@ constexpr long long kLeastMeasurable = 512 * kKiB;
 // them would take twice as long.
 constexpr double kSlowRate = 128 * kKiB;
 
-constexpr size_t kMostArrivals = 100;  // Far more than downloads run at once.
-
 constexpr Seconds kLongRangeTime{0.25};
 constexpr double kLongRangeLatencies = 10;
 constexpr long long kLongestUnmeasuredRange = 4 * kMiB;
@@ -28,19 +25,6 @@ constexpr double kShortestLongRange = kMiB;
 constexpr double kLongestRange = 32 * kMiB;
 
 }  // namespace
-
-void LinkMeter::NoteArrival(Clock::time_point begun) {
-  std::lock_guard lock(mutex_);
-  arrivals_.erase(arrivals_.lower_bound(begun), arrivals_.end());
-  arrivals_.emplace(begun, Clock::now());
-  if (arrivals_.size() > kMostArrivals) arrivals_.erase(arrivals_.begin());
-}
-
-LinkMeter::Clock::time_point LinkMeter::LastArrival(Clock::time_point begun_by) const {
-  std::lock_guard lock(mutex_);
-  const auto later = arrivals_.upper_bound(begun_by);
-  return later == arrivals_.begin() ? Clock::time_point() : std::prev(later)->second;
-}
 
 void LinkMeter::NoteFirstPiece(Seconds wait) {
   std::lock_guard lock(mutex_);

@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <chrono>
-#include <map>
 #include <mutex>
 #include <optional>
 #include "cache/range_set.h"
@@ -16,14 +15,13 @@ class LinkMeter {
  public:
   using Clock = std::chrono::steady_clock;
 
-  void NoteArrival(Clock::time_point begun);  // Of bytes, in a download that began then.
+  void NoteArrival() { last_arrival_ = Clock::now(); }  // Of bytes, in any download.
   void NoteFirstPiece(Seconds wait);
   void NoteRest(long long bytes, Seconds time);  // What followed the first piece.
   // All of a download. Until the rate is known, that says whether a longer one may be tried.
   void NoteWhole(long long bytes, Seconds time);
 
-  // When bytes have last come in any download that had begun by then.
-  Clock::time_point LastArrival(Clock::time_point begun_by) const;
+  Clock::time_point last_arrival() const { return last_arrival_; }
 
   // What a request costs before anything arrives; zero until one was made.
   Seconds latency() const { return Seconds(latency_); }
@@ -41,9 +39,9 @@ class LinkMeter {
   std::atomic<double> rate_ = 0;
   std::atomic<long long> unmeasured_range_ = 256 * kKiB;
 
-  mutable std::mutex mutex_;
-  // By the download's beginning. Only those after which no earlier one has brought anything.
-  std::map<Clock::time_point, Clock::time_point> arrivals_;
+  std::atomic<Clock::time_point> last_arrival_{Clock::time_point()};
+
+  std::mutex mutex_;
   double recent_bytes_ = 0;
   Seconds recent_time_{0};
 };

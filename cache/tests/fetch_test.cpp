@@ -122,43 +122,29 @@ TEST_F(FetchTest, SilenceEndsAReadAndTheNextOneDoesNotJoinTheStuckFetch) {
   EXPECT_TRUE(Holds(file.TryRead(kBlock, {}, 20'000), file.OnServer(kBlock)));
 }
 
-// The line may be slow, and other files use it too. But a file that hangs is known by those that
-// come although they were asked for later.
-TEST_F(FetchTest, AReadWaitsAsLongAsAnythingComesThatWasAskedForBefore) {
+// The line may be slow, and other files have their turn, also those that were asked for later.
+TEST_F(FetchTest, AReadWaitsAsLongAsAnythingComes) {
   constexpr long long kSilenceMs = 300;
-  const auto trickle = [](File& file, const std::atomic<bool>& goes_on) {
-    file.source.SetHook([&](Range range, auto&, auto& sink) {
-      for (; goes_on; std::this_thread::sleep_for(10ms)) {
-        file.source.Deliver({range.begin, range.begin + 1}, sink);
-        ++range.begin;
-      }
-      return file.source.Deliver(range, sink);
-    });
-  };
+  File& behind = Open(2 * kMiB);
+  Stick(behind);
+  auto read = std::async([&] { return behind.TryRead(kBlock, {}, kSilenceMs); });
+  ASSERT_TRUE(test::Eventually([&] { return behind.source.running() == 1; }));
+
   std::atomic<bool> comes = true;
   File& slow = Open(2 * kMiB);
-  trickle(slow, comes);
-  auto own = std::async([&] { return slow.TryRead(kBlock, {}, kSilenceMs); });
-  ASSERT_TRUE(test::Eventually([&] { return slow.source.running() == 1; }));
-
-  File& later = Open(2 * kMiB);
-  Stick(later);
-  auto behind = std::async([&] { return later.TryRead(kBlock, {}, kSilenceMs); });
+  slow.source.SetHook([&](Range range, auto&, auto& sink) {
+    for (; comes; std::this_thread::sleep_for(10ms)) {
+      slow.source.Deliver({range.begin, range.begin + 1}, sink);
+      ++range.begin;
+    }
+    return slow.source.Deliver(range, sink);
+  });
+  auto other = std::async([&] { return slow.TryRead(kBlock, {}, kSilenceMs); });
   std::this_thread::sleep_for(std::chrono::milliseconds(2 * kSilenceMs));
-  EXPECT_EQ(behind.wait_for(0s), std::future_status::timeout);
+  EXPECT_EQ(read.wait_for(0s), std::future_status::timeout);
   comes = false;
-  EXPECT_TRUE(Holds(own.get(), slow.OnServer(kBlock)));
-  EXPECT_EQ(behind.get().code, AERROR::TIMEDOUT);
-
-  auto hanging = std::async([&] { return later.TryRead(kBlock, {}, kSilenceMs); });
-  ASSERT_TRUE(test::Eventually([&] { return later.source.running() == 2; }));
-  comes = true;
-  File& latest = Open(2 * kMiB);
-  trickle(latest, comes);
-  auto others = std::async([&] { return latest.Reads(kBlock); });
-  EXPECT_EQ(hanging.get().code, AERROR::TIMEDOUT);
-  comes = false;
-  EXPECT_TRUE(others.get());
+  EXPECT_TRUE(Holds(other.get(), slow.OnServer(kBlock)));
+  EXPECT_EQ(read.get().code, AERROR::TIMEDOUT);
 }
 
 TEST_F(FetchTest, OnASlowLineOnePartComesAfterTheOther) {

@@ -72,24 +72,18 @@ void FileOperation::FetchHeadMeanwhile() {
 }
 
 // A program that learns only as it reads that it gets nothing, as `cp` would, has emptied its
-// target by then. This costs no request: the read that follows finds what has come. Where the
-// server answers, but its bytes take long, that read waits on.
+// target by then. This costs no request: the read that follows finds what has come. Both wait by
+// the same rule.
 AERROR FileOperation::AwaitFirstByte() {
   if (!CanLookUp() || Size() == 0 || server().reads_whole_files) return AERROR::SUCCESS;
   if (!IsCacheOpened() && OpenCache(kCacheRead) != AERROR::SUCCESS) return AERROR::SUCCESS;
-  bool takes_long = false;
   const auto fetch = [&] {
     // The object may just have been replaced by another version's.
-    const std::shared_ptr<ICacheObj> object = takes_long ? nullptr : GetCacheObject();
+    const std::shared_ptr<ICacheObj> object = GetCacheObject();
     if (!object) return AERROR::CANCEL;
     object->FetchHead(this);
-    const auto end = std::chrono::steady_clock::now() + OpenLookup::kPatience;
-    const AERROR result = object->FillUpTo(1, this, [&] {
-      takes_long = std::chrono::steady_clock::now() >= end;
-      return takes_long || IsRequestInterrupted();
-    });
-    if (IsNotFound(result)) return AERROR::FAILED;  // The look after it has the folder listed.
-    return result == AERROR::CANCEL && takes_long ? AERROR::TIMEDOUT : result;
+    const AERROR result = object->FillUpTo(1, this, IsRequestInterrupted, GetConfig().readtimeout);
+    return IsNotFound(result) ? AERROR::FAILED : result;  // The look after it lists the folder.
   };
   const AERROR result = AwaitWord(fetch);
   if (result == AERROR::SUCCESS || result == AERROR::CANCEL || result == AERROR::CACHE_NOT_OPENED)

@@ -43,7 +43,7 @@ AERROR FileOperation::ReadFile(_FS_HANDLE_EXT* raw_handle, char* buffer, unsigne
                     .length = static_cast<long long>(length),
                     .handle = handle};
   AERROR result = AwaitWord([&] {
-    request.wait_budget_ms = length / kFetchPieceSize * GetConfig().readtimeout;
+    request.wait_budget_ms = GetConfig().readtimeout;
     return ReadOneVersion(handle, request);
   });
   if (result == AERROR::INVALID_HANDLE || OpenLookup::IsRefusal(result))

@@ -312,14 +312,5 @@ AERROR FileOperation::PrepareForChange(const Change& change) {
 
 // However long it takes, while it moves at all.
 AERROR FileOperation::FetchRest(ICacheObj& object, long long end) {
-  const milliseconds patience(GetConfig().upload_drain_timeout);
-  long long cached = -1;
-  std::chrono::steady_clock::time_point last_progress;
-  const AERROR result = object.FillUpTo(end, this, [&] {
-    const auto now = std::chrono::steady_clock::now();
-    const long long bytes = object.GetCachedBytes();
-    if (std::exchange(cached, bytes) != bytes) last_progress = now;
-    return IsRequestInterrupted() || now - last_progress > patience;
-  });
-  return result == AERROR::CANCEL && !IsRequestInterrupted() ? AERROR::TIMEDOUT : result;
+  return object.FillUpTo(end, this, IsRequestInterrupted, GetConfig().upload_drain_timeout);
 }

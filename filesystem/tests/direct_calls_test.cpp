@@ -103,7 +103,7 @@ TEST_P(DirectCalls, AReadThatIsMadeAgainHasAllOfItsTime) {
   constexpr long long kMiB = 1 << 20;
   const std::string content = RandomBytes(8 * kMiB);
   server->Put("a", content);
-  Mount({.ini = "read_timeout=1500"});  // For each half of it.
+  Mount({.ini = "read_timeout=3000"});
   const std::shared_ptr<File> node = file_system().Exists("a", "", false);
   std::shared_ptr<_FS_HANDLE_EXT> handle;
   ASSERT_EQ(node->Open('r', "test", handle), AERROR::SUCCESS);
@@ -119,6 +119,23 @@ TEST_P(DirectCalls, AReadThatIsMadeAgainHasAllOfItsTime) {
   EXPECT_EQ(node->ReadFile(handle.get(), bytes.data(), bytes.size(), nullptr, 4 * kMiB),
             AERROR::SUCCESS);
   EXPECT_TRUE(bytes == content.substr(4 * kMiB, kMiB));
+  EXPECT_EQ(node->Cleanup(handle.get(), false), AERROR::SUCCESS);
+}
+
+TEST_P(DirectCalls, AReadOfAnyLengthEndsWhenTheServerSaysNothing) {
+  server->Put("a", RandomBytes(8 << 20));
+  Mount({.ini = "read_timeout=1000"});
+  const std::shared_ptr<File> node = file_system().Exists("a", "", false);
+  std::shared_ptr<_FS_HANDLE_EXT> handle;
+  ASSERT_EQ(node->Open('r', "test", handle), AERROR::SUCCESS);
+  ShortenPatience();
+  server->Hold(Op::kAny);
+  std::string bytes(4096, '?');
+  const auto begun = std::chrono::steady_clock::now();
+  EXPECT_EQ(node->ReadFile(handle.get(), bytes.data(), bytes.size(), nullptr, 4 << 20),
+            AERROR::TIMEDOUT);
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(15));
+  server->Heal();
   EXPECT_EQ(node->Cleanup(handle.get(), false), AERROR::SUCCESS);
 }
 
