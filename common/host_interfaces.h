@@ -29,7 +29,7 @@ struct IFileChanges {
   ~IFileChanges() = default;
 };
 
-// Receives a download, in order, with absolute offsets.
+// Receives a download, in order, with absolute offsets. An empty piece only says that it goes on.
 struct IFetchCallback {
   // A failure ends the download and becomes its result. `written` may be null.
   virtual AERROR FetchWrite(long long offset, const char* data, long length, long* written) = 0;

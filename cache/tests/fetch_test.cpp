@@ -147,6 +147,17 @@ TEST_F(FetchTest, AReadWaitsAsLongAsAnythingComes) {
   EXPECT_EQ(read.get().code, AERROR::TIMEDOUT);
 }
 
+// Of an answer that may be a page in the file's place the first pieces are kept back.
+TEST_F(FetchTest, AReadWaitsForBytesThatOnlyShowThatTheyCome) {
+  File& file = Open(2 * kMiB);
+  file.source.SetHook([&](Range range, auto&, IFetchCallback& sink) {
+    for (int i = 0; i < 60; ++i, std::this_thread::sleep_for(10ms))
+      EXPECT_EQ(sink.FetchWrite(range.begin, nullptr, 0, nullptr), AERROR::SUCCESS);
+    return file.source.Deliver(range, sink);
+  });
+  EXPECT_TRUE(Holds(file.TryRead(kBlock, {}, 300), file.OnServer(kBlock)));
+}
+
 TEST_F(FetchTest, OnASlowLineOnePartComesAfterTheOther) {
   File& first = Open(128 * kKiB);
   first.source.SetDelay(1100ms);  // What it shows of the line.

@@ -26,6 +26,7 @@ void _RAWRITECTX::Restart() {
   to_skip_ = 0;
   overrun_ = false;
   holds_back_ = false;
+  unseen_since_.reset();
 }
 
 bool _RAWRITECTX::BeginAt(long long position) {
@@ -35,6 +36,7 @@ bool _RAWRITECTX::BeginAt(long long position) {
 }
 
 bool _RAWRITECTX::Write(const char* data, size_t size) {
+  if (!unseen_since_) unseen_since_ = Clock::now();
   const size_t skipped = std::min<size_t>(size, to_skip_);
   to_skip_ -= skipped;
   data += skipped;
@@ -43,32 +45,38 @@ bool _RAWRITECTX::Write(const char* data, size_t size) {
   while (sink_error_ == AERROR::SUCCESS && (!handle_ || handle_->IsOpened())) {
     const size_t piece_size =
         length_ > 0 ? std::min<size_t>(capacity_, length_ - delivered_) : capacity_;
-    if (size == 0) return true;
+    if (size == 0) {
+      if (!unseen_since_ || Clock::now() - *unseen_since_ < kLongestStay) return true;
+      HandOn(holds_back_ ? 0 : filled_);
+      continue;
+    }
     if (piece_size == 0) {
       overrun_ = true;
       return true;
     }
-    if (filled_ == 0) piece_begun_ = Clock::now();
     const size_t taken = std::min(size, piece_size - filled_);
     std::memcpy(piece_.get() + filled_, data, taken);
     filled_ += taken;
     data += taken;
     size -= taken;
-    const bool is_due = size == 0 && !holds_back_ && Clock::now() - piece_begun_ >= kLongestStay;
-    if (filled_ == piece_size || is_due) Flush();
+    if (filled_ == piece_size) Flush();
   }
   return false;
 }
 
-AERROR _RAWRITECTX::Flush() {
-  if (filled_ == 0 || sink_error_ != AERROR::SUCCESS) return sink_error_;
+AERROR _RAWRITECTX::Flush() { return filled_ == 0 ? sink_error_ : HandOn(filled_); }
+
+// All that the piece holds, or only the word that bytes come.
+AERROR _RAWRITECTX::HandOn(size_t size) {
+  if (sink_error_ != AERROR::SUCCESS) return sink_error_;
+  unseen_since_.reset();
   try {
-    sink_error_ = sink_->FetchWrite(start_ + delivered_, piece_.get(), filled_, nullptr);
+    sink_error_ = sink_->FetchWrite(start_ + delivered_, piece_.get(), size, nullptr);
   } catch (...) {  // nothing may unwind through libcurl
     sink_error_ = AERROR::FILE_READ_FAILED;
   }
-  if (sink_error_ == AERROR::SUCCESS) delivered_ += filled_;
-  filled_ = 0;
+  if (sink_error_ == AERROR::SUCCESS) delivered_ += size;
+  filled_ -= size;
   return sink_error_;
 }
 

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstddef>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "common/aerror.h"
@@ -26,7 +27,7 @@ class _RAWRITECTX {
   bool BeginAt(long long position);
 
   // For bytes of which only the end of the answer tells that they are the file's: they are handed
-  // on in full pieces only.
+  // on in full pieces only. Until then the sink is told that they come.
   void HoldBack() { holds_back_ = true; }
 
   void TellVersion(long long size, const std::string& tag) { sink_->FetchVersion(size, tag); }
@@ -48,6 +49,8 @@ class _RAWRITECTX {
  private:
   using Clock = std::chrono::steady_clock;
 
+  AERROR HandOn(size_t size);
+
   const std::shared_ptr<_FS_HANDLE> handle_;
   IFetchCallback* const sink_;
   const long long start_;
@@ -59,7 +62,7 @@ class _RAWRITECTX {
   long long to_skip_ = 0;
   bool overrun_ = false;
   bool holds_back_ = false;
-  Clock::time_point piece_begun_;
+  std::optional<Clock::time_point> unseen_since_;  // What has come since the sink last heard.
   AERROR sink_error_ = AERROR::SUCCESS;
 };
 

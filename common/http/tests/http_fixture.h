@@ -25,6 +25,8 @@ inline ServerOptions OpenApache(const std::string& config = {}, ServerOptions op
 struct PieceSink : IFetchCallback {
   AERROR FetchWrite(long long offset, const char* bytes, long length, long*) override {
     if (result != AERROR::SUCCESS) return result;
+    if (length == 0) ++signs;
+    if (length == 0) return result;
     pieces.emplace_back(offset, length);
     data.append(bytes, length);
     return result;
@@ -39,6 +41,7 @@ struct PieceSink : IFetchCallback {
   long long size = -1;
   std::string tag;
   std::vector<std::pair<long long, long>> pieces;
+  int signs = 0;  // Of bytes that couldn't be handed on yet.
   std::string data;
 };
 

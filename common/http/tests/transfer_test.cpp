@@ -100,15 +100,18 @@ TEST_F(Transfers, ARangeArrivesInPiecesWhateverTheServerMakesOfIt) {
 
 // Or who waits for them would take a slow line for a silent one. A page that something has put in
 // the file's place shows by its end.
-TEST_F(Transfers, WhatComesSlowlyIsHandedOnAtOnceUnlessItMayBeNoPartOfTheFile) {
-  for (const bool is_sure : {true, false}) {
+TEST_F(Transfers, WhatComesSlowlyIsHandedOnAtOnceOrAtLeastToldOf) {
+  enum class Bytes { kWanted, kMayBeOfAPage, kBeforeTheRange };
+  for (const Bytes bytes : {Bytes::kWanted, Bytes::kMayBeOfAPage, Bytes::kBeforeTheRange}) {
     sink_ = {};
-    _RAWRITECTX range(handle_, &sink_, 0, 1000);
-    if (!is_sure) range.HoldBack();
+    _RAWRITECTX range(handle_, &sink_, 1000, 1000);
+    if (bytes == Bytes::kMayBeOfAPage) range.HoldBack();
+    EXPECT_TRUE(range.BeginAt(bytes == Bytes::kBeforeTheRange ? 0 : 1000));
     const auto end = std::chrono::steady_clock::now() + 400ms;
     for (; std::chrono::steady_clock::now() < end; std::this_thread::sleep_for(10ms))
       ASSERT_TRUE(range.Write("x", 1));
-    EXPECT_EQ(sink_.pieces.empty(), !is_sure);
+    EXPECT_EQ(sink_.pieces.empty(), bytes != Bytes::kWanted);
+    EXPECT_EQ(sink_.signs > 0, bytes != Bytes::kWanted);
     EXPECT_EQ(range.Flush(), AERROR::SUCCESS);
     EXPECT_EQ(std::ssize(sink_.data), range.delivered());
   }
