@@ -6,9 +6,7 @@
 
 #include "common/records.h"
 #include "common/rfc3339.h"
-
-// The connector has made the folder, or the file's content, up. No host reads it.
-inline constexpr unsigned kAttrVirtual = 0x40;
+#include "common/virtual_item.h"
 
 // For the look-up of a root of which the service has no record: a nameless folder of this moment.
 inline void DescribeRoot(_FS_FILE_V2* out) {

@@ -3,6 +3,7 @@
 
 #include "common/log.h"
 #include "common/url.h"
+#include "common/virtual_item.h"
 #include "connectors/microsoft365/sharepoint.h"
 
 namespace SHAREPOINT {
@@ -20,12 +21,12 @@ bool IsSubSite(const JsonObject& site) {
 // No feed tells of new sites and libraries.
 _FS_FILE_V2 UnreportedFolder(const std::string& id, const char* name, const std::string& time) {
   _FS_FILE_V2 folder = microsoft365::MadeUpFolder(MakeId(id, kVirtualFolder), name, time);
-  folder.attr |= kAttrUnreported | kAttrTakesNoFiles;
+  folder.attr |= kAttrVirtual | kAttrUnreported | kAttrTakesNoFiles;
   return folder;
 }
 
 void AddSiteOrLibrary(std::string id, const JsonObject& item, IFileList& sink,
-                      unsigned attr = kAttrFolder | kAttrTakesNoFiles) {
+                      unsigned attr = kAttrFolder | kAttrVirtual | kAttrTakesNoFiles) {
   _FS_FILE_V2 record;
   record.id = std::move(id);
   Describe(item, &record);

@@ -6,8 +6,6 @@
 #include <string>
 #include <string_view>
 
-#include "common/records.h"
-
 struct IProtocol_V2;
 
 // Read when the connector is added to the drive; every node has a copy, which needs no lock.
@@ -22,11 +20,6 @@ struct ServerTraits {
   bool refuses_control_characters : 1;  // In names: a line break would end the command.
   bool limits_names : 1;                // See ProtocolRow::kLimitsNames.
   bool has_windows_names : 1;           // See ProtocolRow::kWindowsNames.
-  // Whether it is the server that answers a look-up of a folder with these attributes. Many
-  // connectors know by themselves that there is a root, and some what stands in it.
-  bool AnswersForFolder(unsigned attributes) const {
-    return ids_are_paths && !(attributes & kAttrRoot);
-  }
   // Why it would refuse a new item at that path on its drive: a negative errno, or 0.
   int CheckNewPath(std::string_view path) const;
 

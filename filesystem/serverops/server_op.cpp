@@ -9,6 +9,7 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
+#include "common/virtual_item.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/server_traits.h"
 #include "filesystem/serverops/server_clock.h"
@@ -239,7 +240,7 @@ AERROR LookBeforeChange(const IProtocol_V2& protocol, const std::function<AERROR
 }
 
 AERROR AskAbout(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
-  if (!(item.attr & kAttrFolder) || ServerTraits::Of(protocol).AnswersForFolder(item.attr)) {
+  if (!(item.attr & kAttrFolder) || IsFolderOnServer(item.attr)) {
     _FS_FILE_V2 found;
     return LookUpItem(protocol, item.id, item, &found);
   }

@@ -175,8 +175,7 @@ TEST_P(Outage, IsNotSuspectedBehindAFolderThatCannotBeListed) {
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 8s);
 }
 
-// The question whether the server is there must not bring a million names. Where ids last, only a
-// listing is sure to reach it.
+// The question whether the server is there must not bring a million names.
 TEST_P(Outage, IsLookedForWithoutListingAnotherFolder) {
   server->Put("a/x", "1");
   server->Put("b/x", "1");
@@ -185,7 +184,7 @@ TEST_P(Outage, IsLookedForWithoutListingAnotherFolder) {
   server->ForgetCalls();
   server->Fail(Op::kList, AERROR::TIMEDOUT, 1, "a");
   Sh("ls a");
-  EXPECT_EQ(server->Count(Op::kList), GetParam() == kRealIds ? 3 : 2) << server->DescribeCalls();
+  EXPECT_EQ(server->Count(Op::kList), 2) << server->DescribeCalls();
 }
 
 TEST_P(Outage, AReadGoesOnInTheVersionThatItBeganWithOrFails) {

@@ -2,6 +2,7 @@
 // its file no longer has, and watching a name on which a failed upload may still land.
 #include "common/log.h"
 #include "common/path.h"
+#include "common/virtual_item.h"
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/tree/file.h"
 #include "filesystem/tree/inplace_watch.h"
@@ -118,13 +119,13 @@ void File::WatchForLateWrites() {
   InplaceWatch::Start(Self(), path, KnownCopy().late_until);
 }
 
-// A file, where there is one, as folders are listed for it.
+// What the server is asked for by a look-up, where there is such an item: others are listed for it.
 _FS_FILE_V2 File::ItemToAskFor() {
   std::shared_ptr<File> item = Self();
   for (const auto& child : SnapshotChildren()) {
     if (!child->HasServerId()) continue;
     item = child;
-    if (!item->IsFolder()) break;
+    if (!item->IsFolder() || IsFolderOnServer(item->Attributes())) break;
   }
   _FS_FILE_V2 record = item->SnapshotData();
   record.id = item->BuildServerId();

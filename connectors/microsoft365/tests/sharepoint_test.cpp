@@ -1,5 +1,6 @@
 #include "common/closed_folder.h"
 #include "common/learned_features.h"
+#include "common/virtual_item.h"
 #include "connectors/microsoft365/tests/graph_test.h"
 
 namespace {
@@ -49,7 +50,8 @@ TEST_F(SharePointTest, EveryLevelListsOverSeveralPages) {
   for (const std::vector<std::string>& path : {std::vector<std::string>{"Sites"},
                                                {"Sites", "team", "Sites"},
                                                {"Sites", "team", "Drives"}}) {
-    EXPECT_EQ(Open(path).attr, kAttrFolder | kAttrUnreported | kAttrTakesNoFiles) << path.back();
+    EXPECT_EQ(Open(path).attr, kAttrFolder | kAttrVirtual | kAttrUnreported | kAttrTakesNoFiles)
+        << path.back();
   }
   EXPECT_EQ(Open({"Sites", "team", "Drives", "Archive"}).attr, kAttrFolder | kAttrUnreported);
   EXPECT_EQ(Top().id, R"({"id":"b!main|01ROOT","type":"drive"})");
