@@ -20,6 +20,7 @@ namespace {
 constexpr long long kSavePieceSize = 1 << 20;
 constexpr std::chrono::seconds kMoment{3};
 constexpr std::chrono::milliseconds kCancelCheck{50};
+constexpr std::chrono::seconds kQuickAnswer{1};
 
 std::atomic<unsigned long long> g_last_object_serial = 0;
 
@@ -43,17 +44,17 @@ class CountingSink final : public IFetchCallback {
  public:
   using VersionCheck = std::function<bool(long long size, const std::string& tag)>;
 
-  // `note_untold` is called with the length of each piece of a download that tells no version.
+  // `note_piece` is called with the length of each piece, and whether its download tells a version.
   CountingSink(IFetchCallback* sink, long long start, VersionCheck is_expected,
-               std::function<void(long long)> note_untold)
+               std::function<void(long long, bool)> note_piece)
       : sink_(sink),
         reached_(start),
         is_expected_(std::move(is_expected)),
-        note_untold_(std::move(note_untold)) {}
+        note_piece_(std::move(note_piece)) {}
 
   AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
     if (refused_) return AERROR::FILE_READ_FAILED;
-    if (!tells_version_) note_untold_(length);  // First: the sink wakes the reader.
+    note_piece_(length, tells_version_);  // First: the sink wakes the reader.
     const AERROR result = sink_->FetchWrite(offset, data, length, written);
     if (result == AERROR::SUCCESS && offset <= reached_)
       reached_ = std::max(reached_, offset + length);
@@ -73,7 +74,7 @@ class CountingSink final : public IFetchCallback {
   IFetchCallback* const sink_;
   long long reached_;
   const VersionCheck is_expected_;
-  const std::function<void(long long)> note_untold_;
+  const std::function<void(long long, bool)> note_piece_;
   std::optional<long long> refused_;
   bool tells_version_ = false;
 };
@@ -351,7 +352,10 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
     return IsExpectedVersion({size, tag}, confirmed);
   };
   platform::TimePoint asked;
-  CountingSink counter(sink, offset, is_expected, [&](long long bytes) {
+  CountingSink counter(sink, offset, is_expected, [&](long long bytes, bool tells_version) {
+    // It tells which it is as it begins. On a disk the file may be overwritten while it is sent.
+    const bool may_change = server().has_real_folders && platform::Now() - asked > kQuickAnswer;
+    if (tells_version && !may_change) return;
     std::lock_guard lock(GetUpdateLock());
     binding().untold.Add(bytes, tells_size, asked);
   });

@@ -89,8 +89,8 @@ class FileCache : public FileBase, public IFetch {
   bool WasContentSeen() const { return content_seen_; }
   bool HoldsContent() const;
   void TrustContent();  // It is empty, or the server has just been given it.
-  // What has come in downloads that told no version, so that a save may have crossed them. Only a
-  // look-up that was asked for after the last byte shows that.
+  // What has come in downloads that told no version, or took long, so that a save may have crossed
+  // them. Only a look-up that was asked for after the last byte shows that.
   struct UntoldDownloads {
     void Add(long long length, bool tells_size, platform::TimePoint when_asked) {
       if (bytes == 0) asked = when_asked;

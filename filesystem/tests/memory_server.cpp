@@ -418,6 +418,16 @@ AERROR MemoryServer::Read(const char* id, long long offset, long long length,
     if (!handle->IsOpened()) return AERROR::READ_CANCELED;
     const long piece = std::min(kFetchPieceSize, end - offset);
     bytes_read_ += piece;
+    std::unique_lock lock(mutex_);
+    const bool is_last = offset + piece == std::ssize(*content);
+    const auto overwrite = is_last ? std::exchange(overwrites_, nullptr) : nullptr;
+    lock.unlock();
+    if (overwrite) {
+      overwrite();
+      lock.lock();
+      content = items_[call.path].content;
+      lock.unlock();
+    }
     if (const AERROR result = sink->FetchWrite(offset, content->data() + offset, piece, nullptr)) {
       return result;
     }

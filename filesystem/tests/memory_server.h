@@ -110,6 +110,12 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
     std::lock_guard lock(mutex_);
     keeps_back_ = std::move(meanwhile);
   }
+  // Like a web server whose files somebody overwrites as they are sent: this happens before the
+  // last piece of the next file that is read to its end, and the answer doesn't tell.
+  void OverwriteAsItIsSent(std::function<void()> save) {
+    std::lock_guard lock(mutex_);
+    overwrites_ = std::move(save);
+  }
   // Like a hotel's login: every download brings this page. Null ends it.
   void AnswerReadsWith(std::shared_ptr<const std::string> page) { page_ = std::move(page); }
   // Ids that hold the path, but don't begin with it: "<folder/file>". Only before the mount.
@@ -218,6 +224,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   std::map<int, std::string> paths_ = {{0, ""}};    // By the item's number.
   int last_number_ = 0, last_version_ = 0;
   Changes own_changes_;
+  std::function<void()> overwrites_;
   std::function<void()> keeps_back_;
   std::map<std::string, std::string> options_;
   unsigned long long total_ = 100ULL << 30, used_ = 0;

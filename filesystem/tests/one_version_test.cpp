@@ -565,6 +565,21 @@ TEST_P(Unreported, TwoSavesOfTheSameSecondAreNeverMixed) {
   EXPECT_TRUE(ReadFile(drive / "a") == second_);
 }
 
+// The answer to each download tells the version that it begins with.
+TEST_P(ServersClock, HidesNoFileThatIsOverwrittenAsItIsSent) {
+  server->LetTimePass(-1min);
+  server->TellTags();
+  server->Put("a", first_);
+  server->LetTimePass(1min);
+  Mount();
+  server->OverwriteAsItIsSent([&] {
+    server->Put("a", second_);
+    platform::AdvanceClockForTest(2s);
+  });
+  Sh("! cat a > /dev/null 2>&1");
+  EXPECT_TRUE(ReadFile(drive / "a") == second_);
+}
+
 TEST_P(Unreported, AFileThatWasReadWhenItWasSavedIsThereInAnOutage) {
   server->Put("a", "cached");
   server->Put("b", "cached");
