@@ -83,8 +83,21 @@ AERROR Fetcher::ObtainAll(Range range, const Client& client) {
 void Fetcher::FetchHead(IFetch& source) {
   Lock lock(mutex_);
   if (!content_->is_open() || FirstUnclaimed({0, kFirstRead}) != 0) return;
-  const Range head = RangeFrom(0, kFirstRead);
+  const Range head = RangeFrom(0, HeadLength());
   if (!head.empty()) Start(head, source);
+}
+
+// Mostly it's all read on. So where another request would take longer than the rest of a small
+// file, that comes with the first one.
+long long Fetcher::HeadLength() const {
+  constexpr long long kSmall = 512 * kKiB;
+  constexpr double kUnmeasuredRate = kMiB;
+  const long long size = content_->size();
+  const double rate = resources_->link.bytes_per_second().value_or(kUnmeasuredRate);
+  const Seconds rest(static_cast<double>(size - kFirstRead) / rate);
+  const Seconds latency = resources_->link.latency();
+  const bool is_distant = latency == Seconds::zero() || latency > rest;  // Or not known yet.
+  return size <= kSmall && is_distant ? size : kFirstRead;
 }
 
 void Fetcher::EndReadAhead() {

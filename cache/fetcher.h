@@ -73,6 +73,7 @@ class Fetcher : public std::enable_shared_from_this<Fetcher> {
   void Abandon(const Waiter& waiter);
   void CancelLocked();
   size_t CountRunning() const;
+  long long HeadLength() const;
   long long FirstUnclaimed(Range area) const;
   Range RangeFrom(long long begin, long long length) const;
   Range NextWish() const;

@@ -44,6 +44,20 @@ TEST_F(ReadAheadTest, WhoOnlyLooksIntoAFileLoadsNoMoreOfIt) {
   EXPECT_EQ(file.source.bytes_requested(), 208 * kKiB);
 }
 
+TEST_F(ReadAheadTest, ASmallFileFromADistantServerComesInOneRequest) {
+  const auto open = [&](std::chrono::milliseconds distance) -> File& {
+    File& file = Open(300 * kKiB);
+    file.source.SetDelay(distance);
+    file.object->FetchHead(&file.source);
+    EXPECT_TRUE(file.ReadsInOrder({0, 300 * kKiB}));
+    return file;
+  };
+  for (int i = 0; i < 2; ++i)
+    EXPECT_THAT(open(400ms).source.requests(), testing::ElementsAre(Range{0, 300 * kKiB}));
+  open(1ms);  // What it shows of the line.
+  EXPECT_GT(open(1ms).source.requests().size(), 1);
+}
+
 TEST_F(ReadAheadTest, StopsWhenTheFileIsClosed) {
   File& file = Open(32 * kMiB);
   ASSERT_TRUE(file.ReadsInOrder({0, kMiB}));

@@ -80,12 +80,13 @@ TEST_P(DirectCalls, ARenameReplacesNothingThatWasNotThereWhenItWasAskedFor) {
 
 // Another version's record is there a moment before its cache object.
 TEST_P(DirectCalls, AFileThatHasJustBecomeShorterIsNotFilledUpWithZeros) {
-  server->PutDated("a", Document(1), time(nullptr) - 60);  // Else the open asks for the size.
+  server->PutDated("a", RandomBytes(1 << 20),
+                   time(nullptr) - 60);  // Else the open asks for the size.
   Mount();
   const std::shared_ptr<File> node = file_system().Exists("a", "", false);
   std::shared_ptr<_FS_HANDLE_EXT> handle;
   ASSERT_EQ(node->Open('r', "test", handle), AERROR::SUCCESS);
-  constexpr long long kBehindWhatTheOpenHasFetched = 200'000;
+  constexpr long long kBehindWhatTheOpenHasFetched = 600'000;
   node->EditData([](_FS_FILE_EXT& data) {
     data.size = data.server_size = kBehindWhatTheOpenHasFetched + 1000;
   });
