@@ -1,6 +1,6 @@
 // cloud_server box|gdrive FOLDER: plays the service in memory, on a port of its own, and keeps a
-// copy of its files in FOLDER, of several with one name only one. What it prints is for who mounts
-// it.
+// copy of its files in FOLDER, of several with one name only one. New files there are a
+// colleague's, and it takes them. What it prints is for who mounts it.
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -11,6 +11,7 @@
 #include <sstream>
 #include <string>
 #include <thread>
+#include <utility>
 
 #include "connectors/box/tests/fake_box.h"
 #include "connectors/gdrive/tests/fake_drive.h"
@@ -39,6 +40,21 @@ void Show(const Files& files, const Files& before, const std::string& folder) {
   }
 }
 
+// Takes each file that the service hasn't shown, once that no longer grows.
+void TakeNew(fake::Tree& tree, const Files& shown, const std::string& folder) {
+  constexpr std::uintmax_t kUnseen = -1;
+  static std::map<std::string, std::uintmax_t> sizes;
+  for (const auto& file : std::filesystem::recursive_directory_iterator(folder)) {
+    const std::string path = file.path().string().substr(folder.size());
+    if (!file.is_regular_file() || shown.contains(path)) continue;
+    const auto known = sizes.try_emplace(path, kUnseen).first;
+    if (const auto size = file.file_size(); std::exchange(known->second, size) != size) continue;
+    std::ostringstream content;
+    content << std::ifstream(file.path()).rdbuf();
+    tree.Put(path, content.str());
+  }
+}
+
 template <class Module>
 [[noreturn]] void Play(const std::string& folder) {
   fake::Running<Module> service;
@@ -52,6 +68,7 @@ template <class Module>
                                           {"endpoints", endpoints.str()}}))
             << std::endl;
   for (Files shown;; std::this_thread::sleep_for(std::chrono::milliseconds(200))) {
+    TakeNew(service.tree(), shown, folder);
     Files files = FilesOf(service.tree());
     Show(files, shown, folder);
     shown = std::move(files);

@@ -2,7 +2,7 @@
 sees nothing of this one's files but the checkout, so SCRIPT must lie there; build/ takes drafts.
 
 SCRIPT finds in its environment: DRIVE, the mounted drive; SERVED, the server's folder, where a
-colleague would work, but with box and gdrive a mere copy; STATE, the server's logs; LOGS, the
+colleague would work, with box and gdrive only by new files; STATE, the server's logs; LOGS, the
 drive's; SERVER_PID; and PORT, at which the drive reaches the server. bench/lab_scripts/ has scripts
 to run, each with its options, and common.sh, which they share.
 """
