@@ -43,7 +43,7 @@ serve() {
   local size=$1 name
   shift
   for name; do random "$SERVED/$name" "$size"; done
-  until [ -e "$DRIVE/$name" ]; do sleep 0.5; done
+  for name; do until [ -e "$DRIVE/$name" ]; do sleep 0.5; done; done
 }
 
 freeze() { kill -STOP $(processes "$SERVER_PID"); }
