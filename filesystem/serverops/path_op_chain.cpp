@@ -256,10 +256,17 @@ void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std:
   entry->on_failure = std::move(on_failure);
   entry->server = protocol;
   entry->item = item;
-  entry->run = [this, &self = *entry, protocol = std::move(protocol), checks = std::move(checks)] {
+  const auto reading = std::make_shared<_FS_HANDLE>();
+  if (checks.postpone) {
+    entry->give_way = [reading](const GuardQuestion& question) {
+      if (question.folder_wanted) reading->SetClose();
+    };
+  }
+  entry->run = [this, &self = *entry, protocol = std::move(protocol), checks = std::move(checks),
+                reading] {
     const auto overtaken = [&] { return self.move_went_first.load(); };
     return self.End(RunLeftoverDelete(protocol, self.item, checks, overtaken, self.patience,
-                                      MayBeOvertaken(self)));
+                                      MayBeOvertaken(self), reading));
   };
   Enqueue(entry, scope, item.id, name_path, upload);
 }
@@ -350,8 +357,14 @@ PathOpChain::Entry PathOpChain::Enqueue(Entry entry, const std::string& scope,
   } else {
     UnparkLocked();  // It may stand behind one of them.
   }
+  const bool is_in_the_way =
+      entry->give_way && std::ranges::any_of(clearing_, [&](const std::string& prefix) {
+        return std::ranges::any_of(entry->keys,
+                                   [&](const auto& key) { return key.starts_with(prefix); });
+      });
   const std::vector<Entry> runnable = TakeRunnableLocked();
   lock.unlock();
+  if (is_in_the_way) entry->give_way({.folder_wanted = true});
   Dispatch(runnable);
   return entry;
 }
@@ -573,17 +586,34 @@ bool PathOpChain::WaitUnder(const std::string& scope, const std::string& folder,
   return WaitUnlessSilent(lock, max_ms, is_free, find_silent);
 }
 
-void PathOpChain::EndUploadsUnder(const std::string& scope, const std::string& folder) {
+bool PathOpChain::ClearUnder(const std::string& scope, const std::string& folder,
+                             unsigned long long max_ms) {
   const std::string prefix = KeyPrefixOf(scope, folder);
-  std::vector<Entry> uploads;
+  std::vector<Entry> in_the_way;
   std::unique_lock lock(mutex_);
+  const auto clearing = clearing_.insert(prefix);
   for (auto line = lines_.lower_bound(prefix);
        line != lines_.end() && line->first.starts_with(prefix); ++line) {
-    std::ranges::copy_if(line->second, std::back_inserter(uploads),
+    std::ranges::copy_if(line->second, std::back_inserter(in_the_way),
                          [](const Entry& entry) { return !!entry->give_way; });
   }
   lock.unlock();
-  for (const Entry& upload : uploads) upload->give_way({.folder_wanted = true});
+  for (const Entry& entry : in_the_way) entry->give_way({.folder_wanted = true});
+  const bool is_clear = WaitUnder(scope, folder, max_ms);
+  lock.lock();
+  clearing_.erase(clearing);
+  return is_clear;
+}
+
+void PathOpChain::QueueWhenFree(const std::string& scope, std::function<bool()> is_held,
+                                std::function<void()> act) {
+  auto entry = std::make_shared<PendingPathOp>(Kind::kDelete, "");
+  entry->run = [is_held = std::move(is_held), act = std::move(act)] {
+    if (is_held()) return Ran::kNotYet;
+    act();
+    return Ran::kToItsEnd;
+  };
+  Enqueue(entry, scope, "", "");
 }
 
 bool PathOpChain::WaitUnlinkedUploadDeleteBeforeMove(const std::string& scope,

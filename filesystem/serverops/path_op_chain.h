@@ -17,6 +17,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <unordered_set>
 #include <vector>
@@ -104,8 +105,12 @@ class PathOpChain {
   bool WaitIdle(unsigned long long max_ms);  // Until nothing is left but such operations.
   // Until nothing is pending strictly below the folder.
   bool WaitUnder(const std::string& scope, const std::string& folder, unsigned long long max_ms);
-  // Tells the uploads that write there, wherever their files are here by now.
-  void EndUploadsUnder(const std::string& scope, const std::string& folder);
+  // The same before the folder moves. What only reads there, or writes for a file that has gone,
+  // gives way.
+  bool ClearUnder(const std::string& scope, const std::string& folder, unsigned long long max_ms);
+  // Calls `act` once `is_held` answers false, which is asked five times a second.
+  void QueueWhenFree(const std::string& scope, std::function<bool()> is_held,
+                     std::function<void()> act);
   // Before a move onto the path: until the delete of an upload's leftover there has completed.
   // When the wait gives up, that delete makes no further attempt.
   bool WaitUnlinkedUploadDeleteBeforeMove(const std::string& scope, const std::string& path,
@@ -149,7 +154,8 @@ class PathOpChain {
   std::map<std::string, std::deque<Entry>> lines_;  // By key, oldest first; never an empty one.
   std::deque<Entry> runnable_;  // Deletes and moves that wait only for one of the four places.
   std::vector<Entry> parked_;
-  bool watching_parked_ = false;  // A thread runs WatchParked.
+  std::multiset<std::string> clearing_;  // The beginnings of the keys below such folders.
+  bool watching_parked_ = false;         // A thread runs WatchParked.
   int running_ = 0;
   int pending_ = 0;
   int pending_moves_ = 0;

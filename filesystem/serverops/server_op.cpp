@@ -295,7 +295,7 @@ DeleteOutcome RunFolderDelete(const std::shared_ptr<IProtocol_V2>& server, const
 DeleteOutcome RunLeftoverDelete(const std::shared_ptr<IProtocol_V2>& server,
                                 const _FS_FILE_V2& item, const LeftoverChecks& checks,
                                 const std::function<bool()>& overtaken, const Patience& patience,
-                                bool in_doubt) {
+                                bool in_doubt, const std::shared_ptr<_FS_HANDLE>& reading) {
   bool is_left = false;  // On purpose.
   const auto leave = [&] {
     is_left = true;
@@ -322,7 +322,12 @@ DeleteOutcome RunLeftoverDelete(const std::shared_ptr<IProtocol_V2>& server,
     _FS_FILE_V2 found;
     const AERROR there = LookUpItem(*server, item.id, item, &found);
     if (there != AERROR::SUCCESS) return there == AERROR::NOT_SUPPORTED ? AERROR::SUCCESS : there;
-    const Whose whose = ServerPlaces::Instance().CheckDelete(*server, item, found, checks.spared);
+    const Whose whose =
+        ServerPlaces::Instance().CheckDelete(*server, item, found, checks.spared, reading);
+    if (whose == Whose::kUnknown && !reading->IsOpened()) {
+      checks.postpone();
+      return leave();
+    }
     if (whose == Whose::kToStay) return leave();
     return ResultForRetry(whose);
   };

@@ -34,6 +34,8 @@ struct LeftoverChecks {
   bool retry_only_while_held = false;     // An unconfirmed attempt is repeated only then.
   Spared spared = Spared::kOthersWork;
   bool in_doubt = false;  // The server is asked before the first attempt, too.
+  // Called when the folder is to move before all of the leftover has been read back. May be empty.
+  std::function<void()> postpone;
 };
 
 struct ServerMove {
@@ -71,11 +73,12 @@ DeleteOutcome RunServerDelete(const std::shared_ptr<IProtocol_V2>& server, const
 DeleteOutcome RunFolderDelete(const std::shared_ptr<IProtocol_V2>& server, const _FS_FILE_V2& item,
                               const std::function<AERROR()>& check_empty, const Patience& patience);
 // `overtaken` tells whether a move onto the name has stopped waiting for this delete. It is no
-// failure when the name has been taken on this drive; by somebody else it is ALREADY_EXISTS.
+// failure when the name has been taken on this drive; by somebody else it is ALREADY_EXISTS. Who
+// closes `reading` has it postponed, unless it is about to be deleted.
 DeleteOutcome RunLeftoverDelete(const std::shared_ptr<IProtocol_V2>& server,
                                 const _FS_FILE_V2& item, const LeftoverChecks& checks,
                                 const std::function<bool()>& overtaken, const Patience& patience,
-                                bool in_doubt = false);
+                                bool in_doubt, const std::shared_ptr<_FS_HANDLE>& reading);
 // `tag` begins the log lines.
 MoveOutcome RunServerMove(const std::shared_ptr<IProtocol_V2>& server, const ServerMove& move,
                           const char* tag, const Patience& patience = {});

@@ -109,12 +109,12 @@ ServerCopy ServerPlaces::KnownAt(const IProtocol_V2& server, const std::string& 
 }
 
 Whose ServerPlaces::CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item,
-                                const _FS_FILE_V2& found, Spared spared) {
+                                const _FS_FILE_V2& found, Spared spared,
+                                const std::shared_ptr<_FS_HANDLE>& handle) {
   ServerCopy known = KnownAt(server, item.id);
   known.versions.push_back({item.size, item.mtime});
   if (spared != Spared::kOthersWork) known.landed.reset();  // It is no upload's rest.
   if (spared == Spared::kOthersWork && known.IsKnown(found)) return Whose::kOurs;
-  const auto handle = std::make_shared<_FS_HANDLE>();
   handle->context = item.ctx;
   unsigned long long whole = 0;
   _FS_FILE_V2 copy = found;

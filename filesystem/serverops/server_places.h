@@ -64,8 +64,10 @@ class ServerPlaces {
   ServerCopy KnownAt(const IProtocol_V2& server, const std::string& place) const;
   // Of what a look-up has found, when a late delete comes for `item`. If it is somebody else's, the
   // next file of the name spares it, too.
+  // `handle` is for reading it back, which ends when that is closed.
   Whose CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item, const _FS_FILE_V2& found,
-                    Spared spared = Spared::kOthersWork);
+                    Spared spared = Spared::kOthersWork,
+                    const std::shared_ptr<_FS_HANDLE>& handle = std::make_shared<_FS_HANDLE>());
 
   // An upload has sent this there. Of several attempts with one content the longest and the last
   // count: the server's copy may end where either was cut.

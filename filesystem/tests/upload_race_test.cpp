@@ -423,6 +423,30 @@ TEST_P(PathIds, AnUploadWhoseFileHasGoneKeepsNobodyFromItsPlace) {
   }
 }
 
+// On a slow line that takes minutes.
+TEST_P(PathIds, APartThatIsBeingReadBackKeepsNoFolder) {
+  UploadWaitBudget::SetGraceForTest(100);
+  server->SetWritesInPlace(true);
+  for (const std::string command : {"rm dir/new", "mv dir/new ."}) {
+    SCOPED_TRACE(command);
+    const bool is_deleted = command.starts_with("rm");
+    Mount({.ini = "upload_drain_timeout=5000"});
+    Sh("mkdir dir");
+    WriteAndHold("dir/new", Document(1));
+    const auto reading = server->Hold(Op::kRead, "dir/new", 1);
+    Sh(command);
+    // Else the upload ends only for the folder.
+    ASSERT_TRUE((!is_deleted && Has(kFeaturePathIds)) || reading->WaitForArrival());
+    Sh("mv dir moved");
+    ExpectEverywhere(is_deleted ? Tree{{"moved/", ""}}
+                                : Tree{{"moved/", ""}, {"new", Document(1)}});
+    EXPECT_EQ(drive.events().Failures(), "");
+    Sh("rm -r *");
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+    server->Heal();
+  }
+}
+
 TEST_P(PathIds, WhatAnUploadHasLeftGoesWithTheFileThatHasTakenTheNameAndLeftIt) {
   UploadWaitBudget::SetGraceForTest(100);
   server->SetWritesInPlace(true);

@@ -98,6 +98,17 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& left) {
       .spared = target.spared,
       // It was sent a while ago, or may not be there.
       .in_doubt = target.from_rename || target.result != AERROR::SUCCESS};
+  // It then goes where the folder has taken it.
+  checks.postpone = [&chain, scope = GetMountPoint(), weak = leftover.folder, target] {
+    const auto is_held = [weak] {
+      const std::shared_ptr<File> in = weak.lock();
+      return in && in->jobs().IsHeldBack() && !in->GetFileSystem()->IsGoingAway();
+    };
+    chain.QueueWhenFree(scope, is_held, [weak, target] {
+      const std::shared_ptr<File> in = weak.lock();
+      if (in) in->QueueDeleteForUnlinkedUpload(target);
+    });
+  };
   if (GetFileSystem()->IsGoingAway()) {  // One attempt must do.
     checks.retry_only_while_held = true;
     checks.may_still_hold = nullptr;

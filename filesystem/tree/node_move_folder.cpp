@@ -91,8 +91,7 @@ std::vector<NodeMove::UploadRow> NodeMove::EndUploadsBelow() {
 bool NodeMove::AwaitAllBelow(const std::string& id) {
   PathOpChain& chain = PathOpChain::Instance();
   if (chain.WaitUnder(mount_point_, id, node_->UploadGraceMs())) return true;
-  chain.EndUploadsUnder(mount_point_, id);
-  return chain.WaitUnder(mount_point_, id, node_->UploadDrainBudgetMs());
+  return chain.ClearUnder(mount_point_, id, node_->UploadDrainBudgetMs());
 }
 
 AERROR NodeMove::MoveDrainedFolder() {

@@ -57,14 +57,17 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
 }
 
 // Somebody may have saved a file there since the upload has landed or failed. Where ids last that
-// is the same file.
+// is the same file. A folder may wait to be moved, so what the end leaves open is left to the next
+// upload, as in NodeMove::CheckOthersWork.
 AERROR FileUpload::CheckMoveSource(const _ASYNCJOB& job, std::string* message) {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol) return AERROR::CANCEL;
   if (!server().ids_are_paths) return AERROR::SUCCESS;
   const auto look = [&] {
     FoundCopy found;
-    return CheckServerVersion(job.item.id, NewHandle(), &found, message);
+    const bool may_stay_open = IsModified() && server().MovesKeepTimes();
+    return CheckServerVersion(job.item.id, NewHandle(), &found, message,
+                              may_stay_open ? ReadBack::kEnd : ReadBack::kAll);
   };
   const AERROR result = ServerReturn::Instance().Ask(
       *protocol, look, ForPromise([this] { return IsDriveGoingAway(); }));
