@@ -348,6 +348,20 @@ TEST_P(LastingIds, ANewFileThatIsRenamedWhenAllOfItIsSentStandsThereOnce) {
   }
 }
 
+TEST_P(LastingIds, ANewFileThatIsDeletedWhenAllOfItIsSentLeavesItsNameFree) {
+  server->Put("other", "other's");
+  Mount();
+  const auto gate = server->HoldAnswer(Op::kUpload, "new", 1, /*hangs=*/false);
+  WriteFile(drive / "new", Document(1));
+  ASSERT_TRUE(gate->WaitForArrival());
+  EXPECT_EQ(Unlink("new"), 0);
+  auto renamed = std::async(std::launch::async, [&] { return Rename("other", "new"); });
+  renamed.wait_for(std::chrono::milliseconds(300));  // It comes after the upload.
+  gate->Open();
+  EXPECT_EQ(renamed.get(), 0);
+  ExpectEverywhere({{"new", "other's"}});
+}
+
 // The delete may meet the end of the first upload, at which the file gets its id.
 TEST_P(LastingIds, AFileThatIsDeletedSoonAfterItsCloseStaysDeleted) {
   Mount();

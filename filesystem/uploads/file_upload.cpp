@@ -39,7 +39,9 @@ void FileUpload::AbortUploads() {
 }
 
 void FileUpload::GiveWay(const GuardQuestion& question) {
-  if (question.folder_wanted || IsUnlinked()) jobs().EndUploadForChange();
+  // Where ids last, one that still runs for a deleted file is being heard out.
+  const bool is_given_up = IsUnlinked() && server().ids_are_paths;
+  if (question.folder_wanted || is_given_up) jobs().EndUploadForChange();
 }
 
 void FileUpload::SettleUploadState() {
