@@ -259,7 +259,7 @@ void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std:
   const auto reading = std::make_shared<_FS_HANDLE>();
   if (checks.postpone) {
     entry->give_way = [reading](const GuardQuestion& question) {
-      if (question.folder_wanted) reading->SetClose();
+      if (question.folder_wanted || question.name_wanted) reading->SetClose();
     };
   }
   entry->run = [this, &self = *entry, protocol = std::move(protocol), checks = std::move(checks),
@@ -357,16 +357,25 @@ PathOpChain::Entry PathOpChain::Enqueue(Entry entry, const std::string& scope,
   } else {
     UnparkLocked();  // It may stand behind one of them.
   }
-  const bool is_in_the_way =
-      entry->give_way && std::ranges::any_of(clearing_, [&](const std::string& prefix) {
-        return std::ranges::any_of(entry->keys,
-                                   [&](const auto& key) { return key.starts_with(prefix); });
-      });
+  const GuardQuestion question = entry->give_way ? WhoWaitsForLocked(*entry) : GuardQuestion();
   const std::vector<Entry> runnable = TakeRunnableLocked();
   lock.unlock();
-  if (is_in_the_way) entry->give_way({.folder_wanted = true});
+  if (question.name_wanted || question.folder_wanted) entry->give_way(question);
   Dispatch(runnable);
   return entry;
+}
+
+// Of programs that wait for the end of an entry.
+GuardQuestion PathOpChain::WhoWaitsForLocked(const PendingPathOp& entry) const {
+  const auto is_move = [](const Entry& other) { return other->kind == Kind::kCallerMove; };
+  GuardQuestion question;
+  for (const std::string& key : entry.keys) {
+    // What waits before it doesn't wait for it, but both may be told.
+    question.name_wanted |= std::ranges::any_of(lines_.at(key), is_move);
+    question.folder_wanted |= std::ranges::any_of(
+        clearing_, [&](const std::string& prefix) { return key.starts_with(prefix); });
+  }
+  return question;
 }
 
 void PathOpChain::Complete(const Entry& entry) {
@@ -623,6 +632,11 @@ bool PathOpChain::WaitUnlinkedUploadDeleteBeforeMove(const std::string& scope,
   std::unique_lock lock(mutex_);
   const Entry tail = TailLocked(key);
   if (!tail || tail->kind != Kind::kLeftoverDelete) return true;
+  if (tail->give_way) {
+    lock.unlock();
+    tail->give_way({.name_wanted = true});
+    lock.lock();
+  }
   const auto is_over = [&] { return tail->stage == Stage::kCompleted; };
   if (WaitUnlessSilent(lock, max_ms, is_over, [&] { return FindSilentLocked({key}); })) {
     TS_LOG(MESSAGE, kLogFileSystem, "UNLINK-DEFERRED-DELETE finished before MOVE onto key=%s",

@@ -121,6 +121,7 @@ class PathOpChain {
   static constexpr int kMaxRunning = 4;
 
   void WantName(const Entry& entry);
+  GuardQuestion WhoWaitsForLocked(const PendingPathOp& entry) const;
   Entry Enqueue(Entry entry, const std::string& scope, const std::string& path,
                 const std::string& second_path, const Entry& behind = {});
   bool Wait(std::unique_lock<std::mutex>& lock, unsigned long long max_ms,

@@ -34,7 +34,8 @@ struct LeftoverChecks {
   bool retry_only_while_held = false;     // An unconfirmed attempt is repeated only then.
   Spared spared = Spared::kOthersWork;
   bool in_doubt = false;  // The server is asked before the first attempt, too.
-  // Called when the folder is to move before all of the leftover has been read back. May be empty.
+  // Called when a program waits for the name or the folder before all of the leftover has been read
+  // back. May be empty.
   std::function<void()> postpone;
 };
 

@@ -438,22 +438,29 @@ TEST_P(PathIds, AnUploadWhoseFileHasGoneKeepsNobodyFromItsPlace) {
 }
 
 // On a slow line that takes minutes.
-TEST_P(PathIds, APartThatIsBeingReadBackKeepsNoFolder) {
+TEST_P(PathIds, APartThatIsBeingReadBackKeepsNobodyFromItsPlace) {
   UploadWaitBudget::SetGraceForTest(100);
   server->SetWritesInPlace(true);
-  for (const std::string command : {"rm dir/new", "mv dir/new ."}) {
-    SCOPED_TRACE(command);
-    const bool is_deleted = command.starts_with("rm");
+  const struct {
+    std::string command, next;
+    Tree expected;
+  } cases[] = {
+      {"rm dir/new", "mv dir moved", {{"moved/", ""}, {"x", "x"}}},
+      {"mv dir/new .", "mv dir moved", {{"moved/", ""}, {"new", Document(1)}, {"x", "x"}}},
+      {"rm dir/new", "mv x dir/new", {{"dir/", ""}, {"dir/new", "x"}}},
+  };
+  for (const auto& [command, next, expected] : cases) {
+    SCOPED_TRACE(command + "; " + next);
+    server->Put("x", "x");
+    server->MakeFolder("dir");
     Mount({.ini = "upload_drain_timeout=5000"});
-    Sh("mkdir dir");
     WriteAndHold("dir/new", Document(1));
     const auto reading = server->Hold(Op::kRead, "dir/new", 1);
     Sh(command);
     // Else the upload ends only for the folder.
-    ASSERT_TRUE((!is_deleted && Has(kFeaturePathIds)) || reading->WaitForArrival());
-    Sh("mv dir moved");
-    ExpectEverywhere(is_deleted ? Tree{{"moved/", ""}}
-                                : Tree{{"moved/", ""}, {"new", Document(1)}});
+    ASSERT_TRUE((command.starts_with("mv") && Has(kFeaturePathIds)) || reading->WaitForArrival());
+    Sh(next);
+    ExpectEverywhere(expected);
     EXPECT_EQ(drive.events().Failures(), "");
     Sh("rm -r *");
     ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);

@@ -190,6 +190,7 @@ class File final : public FileOperation {
 
   // file_upload_hooks.cpp
   void QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& left) override;
+  void PostponeLeftoverDelete(UnlinkedPutTarget target);
   void WatchForLateWrites() override;
 
   const std::shared_ptr<TreeContext> tree_;

@@ -1,9 +1,10 @@
 // What the tree does for the upload layer: clearing away what an upload has left under a name that
 // its file no longer has, and watching a name on which a failed upload may still land.
+#include "common/aside_name.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/virtual_item.h"
-#include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/serverops/path_op_ticket.h"
 #include "filesystem/tree/file.h"
 #include "filesystem/tree/inplace_watch.h"
 #include "platform/unicode.h"
@@ -98,16 +99,8 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& left) {
       .spared = target.spared,
       // It was sent a while ago, or may not be there.
       .in_doubt = target.from_rename || target.result != AERROR::SUCCESS};
-  // It then goes where the folder has taken it.
-  checks.postpone = [&chain, scope = GetMountPoint(), weak = leftover.folder, target] {
-    const auto is_held = [weak] {
-      const std::shared_ptr<File> in = weak.lock();
-      return in && in->jobs().IsHeldBack() && !in->GetFileSystem()->IsGoingAway();
-    };
-    chain.QueueWhenFree(scope, is_held, [weak, target] {
-      const std::shared_ptr<File> in = weak.lock();
-      if (in) in->QueueDeleteForUnlinkedUpload(target);
-    });
+  checks.postpone = [weak = leftover.folder, target] {
+    if (const std::shared_ptr<File> in = weak.lock()) in->PostponeLeftoverDelete(target);
   };
   if (GetFileSystem()->IsGoingAway()) {  // One attempt must do.
     checks.retry_only_while_held = true;
@@ -118,6 +111,39 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& left) {
                                   folder->ReportOfLateRefusal(leftover.name));
   TS_LOG(MESSAGE, kLogFileSystem, "UNLINK-DEFERRED-DELETE queued key=%s result=%d", key,
          target.result);
+}
+
+// A program waits. If it is to move this folder, the leftover goes where that takes it. Else it
+// wants the name, and the leftover steps aside.
+void File::PostponeLeftoverDelete(UnlinkedPutTarget target) {
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (!protocol) return;
+  target.place = nullptr;
+  const auto is_held = [weak = std::weak_ptr(Self())] {
+    const std::shared_ptr<File> folder = weak.lock();
+    return folder && folder->jobs().IsHeldBack() && !folder->GetFileSystem()->IsGoingAway();
+  };
+  if (is_held()) {
+    return PathOpChain::Instance().QueueWhenFree(GetMountPoint(), is_held,
+                                                 [weak = std::weak_ptr(Self()), target] {
+                                                   if (const auto folder = weak.lock())
+                                                     folder->QueueDeleteForUnlinkedUpload(target);
+                                                 });
+  }
+
+  ServerMove move{.source_id = target.item.id, .target_dir = target.parent, .item = target.item};
+  move.item.name = MakeAsideName(target.name);
+  move.item.parent = target.parent;
+  const std::string aside = JoinPath(target.parent, move.item.name);
+  const PathOpTicket hides_aside(GetMountPoint(), aside, UploadDrainBudgetMs());
+  Patience once = kOnce;
+  once.give_up = [] { return false; };
+  const MoveOutcome outcome = RunServerMove(protocol, move, "UNLINK-DEFERRED-DELETE", once);
+  if (outcome.result == AERROR::SUCCESS) {
+    target.name = move.item.name;
+    if (server().ids_are_paths) target.item.id = aside;
+  }
+  QueueDeleteForUnlinkedUpload(target);
 }
 
 void File::WatchForLateWrites() {
