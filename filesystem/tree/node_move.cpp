@@ -278,7 +278,9 @@ AERROR NodeMove::CheckOthersWork(Route route) {
     const bool is_replaced = file == replaced_;
     AERROR result = AERROR::SUCCESS;
     if (route == Route::kDirect && (is_replaced || file->IsVersionInDoubt())) {
-      const bool may_stay_open = server_.MovesKeepTimes() && (is_replaced || file->IsModified());
+      const bool may_stay_open = is_replaced
+                                     ? file->MovesKeepTimes()  // It steps aside in its folder.
+                                     : file->IsModified() && file->MovesKeepTimes(ChangesFolder());
       bool in_doubt = false;
       result = file->CheckOthersWorkThere(&why, may_stay_open ? &in_doubt : nullptr);
       if (is_replaced) is_replaced_in_doubt_ = in_doubt;

@@ -65,7 +65,7 @@ AERROR FileUpload::CheckMoveSource(const _ASYNCJOB& job, std::string* message) {
   if (!server().ids_are_paths) return AERROR::SUCCESS;
   const auto look = [&] {
     FoundCopy found;
-    const bool may_stay_open = IsModified() && server().MovesKeepTimes();
+    const bool may_stay_open = IsModified() && MovesKeepTimes(job.item.parent != job.target);
     return CheckServerVersion(job.item.id, NewHandle(), &found, message,
                               may_stay_open ? ReadBack::kEnd : ReadBack::kAll);
   };
