@@ -173,7 +173,7 @@ bool UnsentRecord::Write(const UnsentFile& file) {
   const bool as_safe = !pair_ || !pair_->synced || SyncPair(*pair);
   if (pair_) RemoveUnsentPair(pair_->stem);
   pair_ = std::move(pair);
-  return written && as_safe;
+  return as_safe;
 }
 
 bool UnsentRecord::Sync() {
@@ -190,6 +190,8 @@ bool UnsentRecord::SyncPair(Pair& pair) {
   if (!error && !pair.synced &&
       !WriteRecord(pair.stem, pair.file, Durability::kSurvivesPowerLoss)) {
     error = errno;
+    // The data is safe. Its record finds room another time.
+    if (error == ENOSPC || error == EDQUOT) return true;
   }
   if (error) {
     TS_LOG(ERROR, kLogFileSystem, "UNSENT cannot sync %s (errno %d)", pair.file.path.c_str(),

@@ -39,8 +39,8 @@ void RemoveUnsentPair(const std::string& stem);
 class UnsentRecord {
  public:
   // Writes a new pair, then removes the old one; cheap when nothing differs. After a Sync it syncs
-  // too. False when the disk refused (logged); the old pair then stays, unless the data could be
-  // saved without its name, or without being synced.
+  // too. A full disk may leave the data without its name until the next time (logged). False when
+  // the disk refused (logged); the old pair then stays, unless only the sync has failed.
   bool Write(const UnsentFile& file);
   // Returns when the pair would survive a power cut, and so will what the next Writes are given.
   // False when the disk refused (logged).

@@ -276,7 +276,9 @@ TEST_F(KeepFolder, ContentThatHasFilledTheCacheDiskIsKeptWithoutItsName) {
   ASSERT_EQ(test::Shell("mount -m -t tmpfs -o size=64k none " + root).status, 0);
   KeepLeftovers(disk);
   WriteFile(disk + "/content", content);
-  EXPECT_FALSE(UnsentRecord().Write({"/last", "", std::ssize(content), disk + "/content"}));
+  UnsentRecord record;
+  EXPECT_TRUE(record.Write({"/last", "", std::ssize(content), disk + "/content"}));
+  EXPECT_TRUE(record.Sync());
   std::filesystem::remove(disk + "/content");
 
   ASSERT_EQ(test::Shell("mount -o remount,size=1m " + root).status, 0);

@@ -255,16 +255,14 @@ TEST_P(Rescue, AKillInTheMiddleOfATruncationLosesNothing) {
   EXPECT_EQ(Summary(drive.Kept()), Summary({{"a", Document(1).substr(0, kLastLength)}}));
 }
 
-TEST_P(Rescue, ACloseFailsWhenTheDiskHasNoRoomForTheRecord) {
+TEST_P(Rescue, ACloseNeedsNoRoomForTheRecord) {
   server->Hold(Op::kUpload);
   Mount();
   const OpenFile file(drive / "a", O_WRONLY | O_CREAT);
   file.Write("content");
   platform::SetFreeSpaceForTest(0);
-  const int other = dup(file.fd());
-  EXPECT_EQ(close(other), -1);
-  platform::SetFreeSpaceForTest(std::nullopt);
   EXPECT_EQ(close(dup(file.fd())), 0);
+  platform::SetFreeSpaceForTest(std::nullopt);
 }
 
 using InPlace = Rescue;
