@@ -24,21 +24,6 @@ constexpr std::chrono::seconds kQuickAnswer{1};
 
 std::atomic<unsigned long long> g_last_object_serial = 0;
 
-// Waits for the object's downloads, so no lock of the node may be held.
-void DeleteObject(const std::shared_ptr<ICacheObj>& object) {
-  if (!object) return;
-  object->Close(true);
-  std::shared_lock lock(g_cache_lock);
-  if (g_cache_system) g_cache_system->Close(object);
-}
-
-AERROR SwitchObject(const std::shared_ptr<ICacheObj>& object, char mode, long long size,
-                    IFetch* fetch) {
-  std::shared_lock lock(g_cache_lock);
-  if (!g_cache_system) return AERROR::CACHE_NOT_OPENED;
-  return g_cache_system->SetCacheMode(object, mode, size, fetch);
-}
-
 // Notes how far a download has come, and takes no byte of a version that isn't expected.
 class CountingSink final : public IFetchCallback {
  public:
@@ -80,6 +65,20 @@ class CountingSink final : public IFetchCallback {
 };
 
 }  // namespace
+
+void FileCache::DeleteObject(const std::shared_ptr<ICacheObj>& object) {
+  if (!object) return;
+  object->Close(true);
+  std::shared_lock lock(g_cache_lock);
+  if (g_cache_system) g_cache_system->Close(object);
+}
+
+AERROR FileCache::SwitchObject(const std::shared_ptr<ICacheObj>& object, char mode, long long size,
+                               IFetch* fetch) {
+  std::shared_lock lock(g_cache_lock);
+  if (!g_cache_system) return AERROR::CACHE_NOT_OPENED;
+  return g_cache_system->SetCacheMode(object, mode, size, fetch);
+}
 
 std::string FileCache::BuildPathForCache() {
   return NameKey(string_format("%p:%s/%s#%llu", static_cast<void*>(GetProtocol().get()),
@@ -148,6 +147,7 @@ AERROR FileCache::SwitchModeLocked(char mode) {
 
 void FileCache::CloseCache() {
   if (!binding_.Find()) return;
+  ForgetFormerContent();
   std::unique_lock lock(binding().object_lock);
   const auto object = TakeObjectLocked();
   lock.unlock();

@@ -54,6 +54,12 @@ class FileCache : public FileBase, public IFetch {
 
   // Sets the size of the object and of the record.
   AERROR TruncateCache(long long size);
+  // The same for the size 0, but what the file held is kept aside until it is brought back or
+  // forgotten (emptied_content.cpp). These do nothing when nothing is.
+  AERROR EmptyContent();
+  void BringBackFormerContent();
+  void ForgetFormerContent();
+  bool BeginsAsFormerContent(long long length) const;  // Also if neither can be read.
   // Downloads all that is missing; closing `handle` ends that with INVALID_HANDLE.
   AERROR FillEmptySectors(std::shared_ptr<_FS_HANDLE> handle = nullptr, long long limit_ms = 0);
   // Copies the first `item->size` bytes to a local file. It downloads nothing: a missing part is
@@ -123,12 +129,19 @@ class FileCache : public FileBase, public IFetch {
     long long size;
     std::string tag;
   };
+  struct Former {
+    std::shared_ptr<ICacheObj> object;
+    char mode;
+    long long size = 0;
+    std::string mtime = {};
+  };
   struct Binding {
     std::mutex object_lock;
     std::shared_ptr<ICacheObj> object;
     char mode = 0;  // 'r' or 'w'.
     bool detached = false;
     unsigned long long object_serial = 0;
+    std::optional<Former> former;
 
     // Under the update lock.
     std::shared_future<void> pending_move;
@@ -141,6 +154,10 @@ class FileCache : public FileBase, public IFetch {
     bool saved_again = false;
   };
 
+  // Waits for the object's downloads, so no lock of the node may be held.
+  static void DeleteObject(const std::shared_ptr<ICacheObj>& object);
+  static AERROR SwitchObject(const std::shared_ptr<ICacheObj>& object, char mode, long long size,
+                             IFetch* fetch);
   std::function<void()> ReplaceObject(bool is_same_version, bool under_writers);
   // Now, or when it was `ago`.
   bool IsOfThisMoment(const IProtocol_V2& connector, const std::string& server_time,

@@ -1,4 +1,5 @@
 // Closing a file: the decision to upload, and the remote changes that have waited for the writer.
+#include <algorithm>
 #include <utility>
 
 #include "common/log.h"
@@ -7,29 +8,30 @@
 #include "filesystem/base/wait_budget.h"
 #include "filesystem/item/open_lookup.h"
 #include "filesystem/operations/file_operation.h"
+#include "filesystem/uploads/upload_hold.h"
 
 AERROR FileOperation::Flush(_FS_HANDLE_EXT* raw_handle, bool may_upload) {
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
-  if (IsOutOfRoom()) return AERROR::CACHE_WRITE_FAILED;
-  const bool recorded = unsent().RecordUnsent();
   // A shell closes a descriptor between emptying a file and writing it; the server's copy must
   // not be emptied for that.
-  if (may_upload && (Size() > 0 || !HasServerId())) {
+  bool is_empty = false;
+  if (const AERROR refusal = ConfirmContent(&is_empty); refusal || is_empty) return refusal;
+  const bool recorded = unsent().RecordUnsent();
+  if (may_upload) {
     if (const AERROR result = UploadAtFlush(handle)) return result;
   }
   // What has been sent or deleted meanwhile needs no record.
   if (!recorded && unsent().IsWorthKeeping()) return AERROR::FILE_WRITE_FAILED;
-  ConfirmContent();
   return AERROR::SUCCESS;
 }
 
 AERROR FileOperation::Sync(_FS_HANDLE_EXT* raw_handle, bool may_upload) {
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle) return AERROR::INVALID_HANDLE;
-  if (IsOutOfRoom()) return AERROR::CACHE_WRITE_FAILED;
+  bool is_empty = false;
+  if (const AERROR refusal = ConfirmContent(&is_empty); refusal || is_empty) return refusal;
   if (!unsent().SyncUnsent()) return AERROR::FILE_WRITE_FAILED;
-  ConfirmContent();
   if (!may_upload || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
   return UploadAtFlush(handle);
 }
@@ -66,46 +68,70 @@ AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, bool delete_on_close) 
   return result;
 }
 
-bool FileOperation::IsOutOfRoom() {
-  std::lock_guard lock(use().change_lock);
-  return use().emptied && use().emptied->is_out_of_room;
-}
-
-// A shell closes a descriptor between emptying a file and writing it, which confirms nothing yet.
-void FileOperation::ConfirmContent() {
-  std::lock_guard lock(use().change_lock);
-  if (Size() > 0 && use().emptied && !use().emptied->is_out_of_room) use().emptied.reset();
-}
-
-// The disk was full, so what a program has made of the file must not replace what the server has.
-// True when it must stay here all the same: then the file waits for the user's retry, whoever opens
-// it until then, unless a program empties it again.
-bool FileOperation::SpareServerCopy() {
+// After a write that found no room, vim puts back its backup. That may have been cut for the same
+// reason; then the rest of it counts as missing. Who means that text saves it a second time.
+void FileOperation::FindCutBackup() {
+  constexpr long long kBeginning = 1 << 16;  // What is compared.
   std::unique_lock lock(use().change_lock);
-  const auto emptied = use().emptied;
-  const bool spares = emptied && emptied->is_out_of_room && IsModified() && !IsUnlinked() &&
-                      GetState() != FILE_STATE::DELETE_PENDING;
-  if (!spares || !emptied->must_stay) use().emptied.reset();
-  if (!spares) return false;
-  if (!emptied->must_stay) SetUnmodified();
+  if (!use().emptied || !std::exchange(use().emptied->follows_refusal, false)) return;
+  const Use::Emptied emptied = *use().emptied;
   lock.unlock();
-  TS_LOG(WARNING, kLogFileSystem, "DISK-FULL-SPARED path=%s -- %s", BuildPath('/').c_str(),
-         emptied->must_stay ? "the server may have less than is here, waiting for a retry"
-                            : "the server keeps its version");
-  SettleUploadState();
-  if (emptied->must_stay) {
-    unsent().RecordUnsent();
-    ReportUploadBegin(UPLOAD_TYPE::kAsync);
-    ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::CACHE_WRITE_FAILED);
-  } else {
-    EndUploadRow();
-    DiscardLocalContent(__func__);
+  const long long size = Size(), length = std::min(size, kBeginning);
+  if (size >= emptied.former_size) return;
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  const bool is_cut = emptied.was_modified
+                          ? BeginsAsFormerContent(length)
+                          : protocol && CompareWithCache(*protocol, BuildServerId(), length,
+                                                         NewHandle()) != Whose::kOthers;
+  lock.lock();
+  if (is_cut && use().emptied) use().emptied->NoteWrite(size, emptied.former_size, true);
+}
+
+// A program that has emptied the file has it back as it was until a close or fsync finds all that
+// was to take its place. `is_empty`: nothing has come yet.
+AERROR FileOperation::ConfirmContent(bool* is_empty) {
+  if (Size() > 0) FindCutBackup();
+  std::unique_lock lock(use().change_lock);
+  if (!use().emptied) return AERROR::SUCCESS;
+  *is_empty = Size() == 0;
+  if (use().emptied->IsCut() || (*is_empty && use().emptied->follows_refusal))
+    return AERROR::CACHE_WRITE_FAILED;
+  if (*is_empty) return AERROR::SUCCESS;
+  use().emptied.reset();
+  use().was_refused = false;
+  lock.unlock();
+  ForgetFormerContent();
+  return AERROR::SUCCESS;
+}
+
+// At the last close. If the disk had no room for what was to take the place of the file's content,
+// that comes back, and goes up if it hadn't yet. False when a new writer sees to it at his close.
+bool FileOperation::SettleEmptied() {
+  FindCutBackup();
+  std::unique_lock lock(use().change_lock);
+  if (!use().emptied) return true;
+  lock.unlock();
+  const UploadHold hold(*this);
+  jobs().WaitIfUploading(nullptr);
+  lock.lock();
+  if (HasProgramWriter()) return false;
+  if (!use().emptied) return true;
+  const Use::Emptied emptied = *std::exchange(use().emptied, {});
+  if (emptied.IsCut() && IsModified() && !IsUnlinked() &&
+      GetState() != FILE_STATE::DELETE_PENDING) {
+    TS_LOG(WARNING, kLogFileSystem, "DISK-FULL path=%s -- the file has its former content again",
+           BuildPath('/').c_str());
+    BringBackFormerContent();
+    unsent().NoteContentBack(emptied.former_version);
+    if (!emptied.was_modified) SetUnmodified();
   }
-  return emptied->must_stay;
+  lock.unlock();
+  ForgetFormerContent();
+  return true;
 }
 
 void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
-  if (SpareServerCopy()) return;
+  if (!SettleEmptied()) return;
   // An upload that is queued or running has all of the content: a write would have dropped it, or
   // waited for it.
   // New times are left to this close by an upload that is just ending.

@@ -186,15 +186,24 @@ class FileOperation : public FileUpload {
     std::atomic<bool> newer_than_read = false;  // Another version has come since.
     std::atomic<long long> last_write_ms = 0;   // Of the steady clock.
     std::mutex change_lock;  // One write or truncation at a time, so that the size is never torn.
-    // A program has emptied the file, and no close or fsync has confirmed any content since. Under
-    // the change lock.
+    // A program has emptied the file, and no close or fsync has confirmed yet what takes the place
+    // of its former content, which is kept aside until then. Under the change lock.
     struct Emptied {
-      // What is here may be worth more than the server's copy: that is old or a part, as what was
-      // emptied had not gone up, or the program has gone on writing once there was room again.
-      bool must_stay;
-      bool is_out_of_room = false;  // The disk has refused what was to take its place.
+      bool was_modified;
+      unsigned long long former_version;
+      long long former_size;
+      // The disk had no room for the save before this one. A program may now be putting back its
+      // backup, which may have been cut as well.
+      bool follows_refusal;
+      // What a full disk has refused since, and no later write has brought.
+      long long missing_from = 0;
+      long long missing_to = 0;
+
+      bool IsCut() const { return missing_from < missing_to; }
+      void NoteWrite(long long begin, long long end, bool refused);
     };
     std::optional<Emptied> emptied;
+    bool was_refused = false;  // By a full disk, a write since the last emptying. Under that lock.
 
     std::mutex open_lock;  // Guards what follows.
     // By name: runs of a script are of one program, and so are a file manager's workers.
@@ -253,9 +262,9 @@ class FileOperation : public FileUpload {
   // file_close.cpp
   AERROR UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
   void FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
-  bool IsOutOfRoom();
-  void ConfirmContent();
-  bool SpareServerCopy();
+  void FindCutBackup();
+  AERROR ConfirmContent(bool* is_empty);
+  bool SettleEmptied();
   bool IsEmptyAndNotToBeSent(const _FS_HANDLE_EXT& handle);
   bool IsUploadDueAtClose(const _FS_HANDLE_EXT& handle);
   void UploadAtClose();
@@ -268,6 +277,7 @@ class FileOperation : public FileUpload {
   AERROR ReadOnce(const std::shared_ptr<_FS_HANDLE_EXT>& handle, ICacheObj* object,
                   _READDATA& request);
   AERROR ChangeContent(const Change& change, const std::function<AERROR()>& apply);
+  AERROR EmptyLocked();
   void NoteWrite();
 
   // file_unlink.cpp

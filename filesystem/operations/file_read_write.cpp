@@ -166,7 +166,13 @@ AERROR FileOperation::WriteToCache(_WRITEDATA request) {
   const long long size = Size();
   if (request.offset == kAppend) request.offset = size;
   request.file_size = std::max(size, request.offset + request.length);
-  if (const AERROR stored = object->Write(&request); stored != AERROR::SUCCESS) return stored;
+  const AERROR stored = object->Write(&request);
+  const bool is_refused = stored == AERROR::CACHE_WRITE_FAILED;
+  if (use().emptied) {
+    use().emptied->NoteWrite(request.offset, request.offset + request.length, is_refused);
+    use().was_refused |= is_refused;
+  }
+  if (stored != AERROR::SUCCESS) return stored;
   // Only now: a failed write must not leave a tail that was never written.
   EditData([&](_FS_FILE_EXT& data) { data.size = request.file_size; });
   return AERROR::SUCCESS;
@@ -194,20 +200,40 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, bool by_
                       .remaining = size,
                       .marks_modified = !HasDriveFeature(FF_MODIFIED_BY_WRITE)};
   const AERROR result = ChangeContent(change, [&] {
+    if (size == 0) return EmptyLocked();
     // Unlike a complete file, a fetched beginning may have been evicted again.
     const std::shared_ptr<ICacheObj> object = GetCacheObject();
     const bool evicted =
         object && HasServerId() && object->FillUpTo(size, nullptr, {}) != AERROR::SUCCESS;
     if (evicted) return AERROR::FILE_WRITE_FAILED;
     unsent().RecordBeforeCut(size);
-    const bool was_unsent = IsModified();
-    const AERROR cut = TruncateCache(size);
-    if (cut == AERROR::SUCCESS && size == 0 && HasServerId())
-      use().emptied = Use::Emptied{use().emptied ? use().emptied->must_stay : was_unsent};
-    return cut;
+    return TruncateCache(size);
   });
-  unsent().RefreshUnsentRecord();
+  if (size > 0) unsent().RefreshUnsentRecord();
   return result;
+}
+
+// After a crash, too, the former content counts until something else is confirmed.
+AERROR FileOperation::EmptyLocked() {
+  Use::Emptied emptied =
+      use().emptied.value_or(Use::Emptied{.was_modified = IsModified(),
+                                          .former_version = unsent().ContentVersion(),
+                                          .former_size = Size()});
+  const AERROR result = EmptyContent();
+  if (result != AERROR::SUCCESS) return result;
+  emptied.follows_refusal = std::exchange(use().was_refused, false);
+  emptied.missing_from = emptied.missing_to = 0;
+  use().emptied = emptied;
+  return result;
+}
+
+void FileOperation::Use::Emptied::NoteWrite(long long begin, long long end, bool refused) {
+  if (refused) {
+    missing_from = IsCut() ? std::min(missing_from, begin) : begin;
+    missing_to = std::max(missing_to, end);
+  } else if (begin <= missing_from) {
+    missing_from = std::max(missing_from, end);
+  }
 }
 
 AERROR FileOperation::SetEndOfFile(_FS_HANDLE_EXT* handle, long long size) {
@@ -240,12 +266,7 @@ AERROR FileOperation::ChangeContent(const Change& change, const std::function<AE
     }
     std::lock_guard lock(use().change_lock);
     if (object != GetCacheObject() || change.handle.stale) continue;
-    if (const AERROR result = apply(); result != AERROR::SUCCESS) {
-      if (result == AERROR::CACHE_WRITE_FAILED && use().emptied)
-        use().emptied->is_out_of_room = true;
-      return result;
-    }
-    if (use().emptied && use().emptied->is_out_of_room) use().emptied->must_stay = true;
+    if (const AERROR result = apply(); result != AERROR::SUCCESS) return result;
     if (change.marks_modified) SetModified();
     if (!IsOfflineOnly() && !IsUnlinked()) SetUploadState(UPLOAD_STATE::WAITING);
     NoteWrite();

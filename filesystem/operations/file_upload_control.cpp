@@ -35,10 +35,6 @@ AERROR FileOperation::UploadCacheSave(const char* target) {
 
 AERROR FileOperation::UploadCacheRetry() {
   if (!IsCacheOpened() || !IsModified()) return AERROR::CACHE_NOT_OPENED;
-  {
-    std::lock_guard lock(use().change_lock);
-    use().emptied.reset();  // Also what a full disk has cut is sent now.
-  }
   jobs().CancelAsyncJobs(GetConfig().upload_cancel_timeout, false);
   QueueUploadJob(__func__);
   return AERROR::SUCCESS;

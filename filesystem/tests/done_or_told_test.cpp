@@ -29,11 +29,6 @@ class DoneOrTold : public UploadTest {
     WriteFile(drive / path, content);
     ASSERT_TRUE(drive.Settle());
   }
-  void ExpectEverywhereIs(const std::string& path, const std::string& content) {
-    ASSERT_TRUE(drive.Settle());
-    EXPECT_EQ(server->ContentOf(path), content);
-    EXPECT_EQ(ReadFile(drive / path), content);
-  }
   // Each attempt at a delete or a rename looks the file up, and some begin with that.
   bool IsRepeated(const std::string& path) { return server->Count(Op::kInfo, path) > 3; }
 };
@@ -46,72 +41,6 @@ TEST_P(DoneOrTold, AMissingRightToAFilesContentIsNamed) {
   EXPECT_EQ(ErrnoOf(open((drive / "a").c_str(), O_RDONLY)), EACCES);
   const OpenFile writer(drive / "a", O_WRONLY);
   EXPECT_EQ(ErrnoOf(pwrite(writer.fd(), "x", 1, 3)), EACCES);
-}
-
-// As `cp`, a program's open("w") and vim do.
-TEST_P(DoneOrTold, AFullDiskKeepsTheServersVersionOfAFileThatAProgramHasEmptied) {
-  ASSERT_EQ(Shell("mount -m -t tmpfs -o size=3m none " + drive.cache_folder()).status, 0);
-  const ScopeExit unmount([&] {
-    drive.Unmount(true);
-    umount2(drive.cache_folder().c_str(), MNT_DETACH);
-  });
-  const std::string piece(1 << 20, 'x');
-  const auto fill = [&](int fd) {
-    ssize_t written = 0;
-    for (int i = 0; i < 5 && written >= 0; ++i) written = write(fd, piece.data(), piece.size());
-    EXPECT_EQ(ErrnoOf(written), ENOSPC);
-  };
-  const auto empty = [&] { return open((drive / "a").c_str(), O_WRONLY | O_TRUNC); };
-  server->Put("a", "old");
-  server->Put("large", RandomBytes(4 << 20));
-  Mount();
-
-  int fd = empty();
-  close(dup(fd));  // As a shell does before it writes.
-  fill(fd);
-  EXPECT_EQ(ErrnoOf(close(fd)), ENOSPC);
-  ExpectEverywhereIs("a", "old");
-
-  fd = empty();
-  fill(fd);
-  EXPECT_EQ(ErrnoOf(close(fd)), ENOSPC);
-  WriteFile(drive / "a", "the program's backup");
-  ExpectEverywhereIs("a", "the program's backup");
-
-  fd = empty();
-  fill(fd);
-  EXPECT_EQ(pwrite(fd, "went on", 7, 0), 7);  // Once there was room again.
-  EXPECT_EQ(ErrnoOf(close(fd)), ENOSPC);
-  ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->ContentOf("a"), "the program's backup");
-  EXPECT_TRUE(ReadFile(drive / "a").starts_with("went on"));
-  WriteFile(drive / "a", "whole");
-  ExpectEverywhereIs("a", "whole");
-
-  fd = empty();
-  EXPECT_EQ(write(fd, "confirmed", 9), 9);
-  EXPECT_EQ(fsync(fd), 0);
-  fill(fd);
-  close(fd);
-  ASSERT_TRUE(drive.Settle());
-  EXPECT_TRUE(server->ContentOf("a").value_or("").starts_with("confirmed"));
-
-  WriteFile(drive / "a", "sent");
-  ASSERT_TRUE(drive.Settle());
-  WriteRefused("a", "not sent");
-  fd = empty();
-  fill(fd);
-  EXPECT_EQ(ErrnoOf(close(fd)), ENOSPC);
-  ASSERT_TRUE(drive.Settle());
-  close(open((drive / "a").c_str(), O_WRONLY));  // As `touch` does.
-  ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->ContentOf("a"), "sent");
-  EXPECT_EQ(EndsOf("a").back(), AERROR::CACHE_WRITE_FAILED);
-  WriteFile(drive / "a", "whole");
-  ExpectEverywhereIs("a", "whole");
-
-  const OpenFile large(drive / "large", O_WRONLY);
-  EXPECT_EQ(ErrnoOf(pwrite(large.fd(), "x", 1, 3)), ENOSPC);
 }
 
 TEST_P(DoneOrTold, ABackupOutlastsADocumentThatStaysOpenAndHoldsNothingElseUp) {

@@ -132,6 +132,10 @@ class FileUpload : public FileCache,
   void HoldContentForUpload();
   // The server has told of its present version. That doesn't help changes to an earlier one.
   void NoteConfirmedVersion(platform::TimePoint asked);
+  // Of the server's copy up to `size`: ours when it is just what is cached.
+  Whose CompareWithCache(IProtocol_V2& protocol, const std::string& id, long long size,
+                         const std::shared_ptr<_FS_HANDLE>& handle,
+                         ReadBack extent = ReadBack::kAll);
   // The text that the record keeps for a time that a program names.
   std::string StatTimeToText(time_t time) const;
 
@@ -192,10 +196,6 @@ class FileUpload : public FileCache,
   AERROR CheckServerVersion(const std::string& id, const std::shared_ptr<_FS_HANDLE>& handle,
                             FoundCopy* found, std::string* message,
                             ReadBack extent = ReadBack::kAll);
-  // Ours when it is just what is cached.
-  Whose CompareWithCache(IProtocol_V2& protocol, const std::string& id, long long size,
-                         const std::shared_ptr<_FS_HANDLE>& handle,
-                         ReadBack extent = ReadBack::kAll);
   // `place`: what is known there counts. `id`: what the server has there.
   Whose WhoseIs(IProtocol_V2& protocol, const std::string& place, const std::string& id,
                 const std::shared_ptr<_FS_HANDLE>& handle, FoundCopy* copy,

@@ -21,6 +21,8 @@ class UnsentContent {
   // Under an UploadHold, after the content was changed.
   void NoteContentChanged() { version_ = NewVersion(); }
   unsigned long long ContentVersion() const { return version_; }  // No two contents share one.
+  // The content that had this version has come back.
+  void NoteContentBack(unsigned long long version) { version_ = version; }
 
   // Writes, for a modified file, the record by which the next start finds its content should this
   // process die. Cheap when the record is current. False when the disk refused.

@@ -1,0 +1,70 @@
+// What a file held before a program emptied it.
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "filesystem/item/file_cache.h"
+
+AERROR FileCache::EmptyContent() {
+  std::unique_lock lock(binding().object_lock);
+  if (!binding().object || binding().detached || binding().former) {
+    lock.unlock();
+    return TruncateCache(0);
+  }
+  Former former{.object = binding().object, .mode = binding().mode};
+  EditData([&](_FS_FILE_EXT& data) {
+    former.size = std::exchange(data.size, 0);
+    former.mtime = data.mtime;
+  });
+  if (const AERROR failure = OpenObjectLocked(kCacheWrite)) {
+    binding().object = former.object;
+    binding().mode = former.mode;
+    EditData([&](_FS_FILE_EXT& data) { data.size = former.size; });
+    return failure;
+  }
+  // What the server has makes room on a full disk for what comes.
+  if (!IsModified() && former.mode == kCacheWrite &&
+      SwitchObject(former.object, kCacheRead, former.size, this) == AERROR::SUCCESS) {
+    former.mode = kCacheRead;
+  }
+  binding().former = std::move(former);
+  return AERROR::SUCCESS;
+}
+
+bool FileCache::BeginsAsFormerContent(long long length) const {
+  std::unique_lock lock(binding().object_lock);
+  const auto former = binding().former;
+  const std::shared_ptr<ICacheObj> object = binding().object;
+  lock.unlock();
+  const auto read = [length](const std::shared_ptr<ICacheObj>& source) {
+    std::string bytes(length, 0);
+    _READDATA request{.buffer = bytes.data(), .length = length};
+    const bool is_read = source && source->Read(&request) == AERROR::SUCCESS;
+    return is_read && request.done == length ? std::optional(bytes) : std::nullopt;
+  };
+  return former && read(object) == read(former->object);
+}
+
+void FileCache::BringBackFormerContent() {
+  std::unique_lock lock(binding().object_lock);
+  if (!binding().former) return;
+  const Former former = *std::exchange(binding().former, {});
+  const auto cut = std::exchange(binding().object, former.object);
+  binding().mode = former.mode;
+  EditData([&](_FS_FILE_EXT& data) {
+    data.size = former.size;
+    data.mtime = former.mtime;
+  });
+  lock.unlock();
+  SuspectContent();
+  DeleteObject(cut);
+  DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
+}
+
+void FileCache::ForgetFormerContent() {
+  if (!binding_.Find()) return;
+  std::unique_lock lock(binding().object_lock);
+  const auto former = std::exchange(binding().former, {});
+  lock.unlock();
+  if (former) DeleteObject(former->object);
+}

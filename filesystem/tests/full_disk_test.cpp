@@ -1,0 +1,126 @@
+// Programs save while the local disk, on which the cache lies, has no room.
+#include <fcntl.h>
+#include <sys/mount.h>
+#include <unistd.h>
+
+#include "filesystem/tests/upload_fixture.h"
+
+namespace test {
+namespace {
+
+class FullDisk : public UploadTest {
+ protected:
+  FullDisk() { EXPECT_EQ(Shell("mount -m -t tmpfs -o size=3m none " + disk_).status, 0); }
+  ~FullDisk() override {
+    server->Heal();
+    drive.Unmount(true);
+    umount2(disk_.c_str(), MNT_DETACH);
+  }
+
+  void MakeRoom() { EXPECT_EQ(Shell("mount -o remount,size=30m " + disk_).status, 0); }
+
+  // As `cp`, a program's open("w") and vim do.
+  int Empty(const std::string& path) { return open((drive / path).c_str(), O_WRONLY | O_TRUNC); }
+  // Writes until the disk is full, and answers how much it took.
+  size_t Fill(int fd) {
+    size_t taken = 0;
+    ssize_t written = 0;
+    for (int i = 0; i < 5 && written >= 0; ++i) {
+      written = write(fd, piece_.data(), piece_.size());
+      if (written > 0) taken += written;
+    }
+    EXPECT_EQ(ErrnoOf(written), ENOSPC);
+    return taken;
+  }
+  void SaveInVain(const std::string& path) {
+    const int fd = Empty(path);
+    close(dup(fd));  // As a shell does before it writes.
+    Fill(fd);
+    EXPECT_EQ(ErrnoOf(close(fd)), ENOSPC);
+  }
+  int Save(const std::string& path, const std::string& content) {
+    const int fd = Empty(path);
+    EXPECT_EQ(write(fd, content.data(), content.size()), std::ssize(content));
+    return ErrnoOf(close(fd));
+  }
+
+  const std::string disk_ = drive.cache_folder(), piece_ = std::string(1 << 20, 'x');
+};
+INSTANTIATE_FOR_KINDS(FullDisk, kRealIds, kStoredPaths, kPathIds, kReportsChanges);
+
+TEST_P(FullDisk, AFileThatAProgramHasEmptiedGetsItsContentBack) {
+  server->Put("a", "old");
+  Mount();
+  OpenFile reader(drive / "a", O_RDONLY);
+  EXPECT_EQ(reader.Read(), "old");
+  SaveInVain("a");
+  ASSERT_TRUE(drive.Settle(1));
+  EXPECT_EQ(reader.Read(), "old");
+  reader.Close();
+  ExpectEverywhere({{"a", "old"}});
+  EXPECT_EQ(Rename("a", "a~"), 0);  // Nobody else has saved it.
+  EXPECT_EQ(server->Count(Op::kUpload), 0);
+}
+
+TEST_P(FullDisk, ASaveThatHasNotGoneUpYetOutlastsTheNext) {
+  server->Put("a", "old");
+  Mount();
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, 1);
+  WriteFile(drive / "a", "saved");
+  ASSERT_TRUE(drive.Settle());
+  const int fd = Empty("a");
+  Fill(fd);
+  const Tree records = ReadTree(disk_ + "/unsent");  // For a crash.
+  EXPECT_TRUE(std::ranges::any_of(records, [](auto& file) { return file.second == "saved"; }));
+  EXPECT_EQ(ErrnoOf(close(fd)), ENOSPC);
+  ExpectEverywhere({{"a", "saved"}});
+}
+
+TEST_P(FullDisk, WhatAProgramWritesAfterAllCounts) {
+  server->Put("a", "old");
+  Mount();
+  const int fd = Empty("a");
+  size_t size = Fill(fd);
+  MakeRoom();
+  for (int i = 0; i < 2; ++i) size += write(fd, piece_.data(), piece_.size());
+  EXPECT_EQ(close(fd), 0);
+  ExpectEverywhere({{"a", std::string(size, 'x')}});
+}
+
+// Vim's copy of the old version finds no room either; with `!` it goes on, and puts that back.
+TEST_P(FullDisk, ABackupThatWasCutReplacesNothing) {
+  server->Put("a", "the old text");
+  Mount();
+  for (const std::string cut : {"the old", ""}) {
+    SaveInVain("a");
+    EXPECT_EQ(Save("a", cut), ENOSPC);
+    ExpectEverywhere({{"a", "the old text"}});
+  }
+  SaveInVain("a");
+  EXPECT_EQ(Save("a", "the new"), 0);
+  ExpectEverywhere({{"a", "the new"}});
+  EXPECT_EQ(Save("a", "the"), 0);
+  ExpectEverywhere({{"a", "the"}});
+}
+
+TEST_P(FullDisk, WhatAnFsyncHasConfirmedGoesUp) {
+  server->Put("a", "old");
+  Mount();
+  const int fd = Empty("a");
+  EXPECT_EQ(write(fd, "confirmed", 9), 9);
+  EXPECT_EQ(fsync(fd), 0);
+  Fill(fd);
+  close(fd);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_TRUE(server->ContentOf("a").value_or("").starts_with("confirmed"));
+}
+
+TEST_P(FullDisk, AChangeOfWhatIsNotCachedSaysSo) {
+  server->Put("a", RandomBytes(4 << 20));
+  Mount();
+  const OpenFile file(drive / "a", O_WRONLY);
+  EXPECT_EQ(ErrnoOf(pwrite(file.fd(), "x", 1, 3)), ENOSPC);
+}
+
+}  // namespace
+}  // namespace test
