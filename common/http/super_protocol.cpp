@@ -105,7 +105,7 @@ AERROR SuperProtocol::Refresh(Store store) {
   std::unique_lock lock(state_mutex_);
   if (refreshing_) {
     refresh_ended_.wait(lock, [this] { return !refreshing_; });
-    return AERROR::RETRY;
+    return is_unanswered_ ? AERROR::TIMEDOUT : AERROR::RETRY;
   }
   if (sign_in_refused_) return AERROR::AUTH_FAILED;
   refreshing_ = true;
@@ -116,12 +116,12 @@ AERROR SuperProtocol::Refresh(Store store) {
   const Renewal renewal = RenewTokens(store);
 
   lock.lock();
-  if (renewal != Renewal::kUnanswered) {
-    refused_refreshes_ = renewal == Renewal::kDone ? 0 : refused_refreshes_ + 1;
-  }
+  is_unanswered_ = renewal == Renewal::kUnanswered;
   next_refresh_ = std::chrono::steady_clock::now() + RetryPause(kPauseBetweenRefreshes);
   refreshing_ = false;
   refresh_ended_.notify_all();
+  if (is_unanswered_) return AERROR::TIMEDOUT;
+  refused_refreshes_ = renewal == Renewal::kDone ? 0 : refused_refreshes_ + 1;
   if (renewal == Renewal::kDone) return AERROR::RETRY;
   return refused_refreshes_ >= kMostRefusals ? RefuseSignIn() : AERROR::FAILED;
 }

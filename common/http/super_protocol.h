@@ -38,8 +38,9 @@ class SuperProtocol : public IProtocol_V2 {
   AERROR WriteConfiguration(const char* key, const char* value);
 
   // Handlers of a 401: ask the host for new tokens, give them to the signer and store the access
-  // token, or both tokens. RETRY when the request is worth repeating, else FAILED. One refresh runs
-  // at a time, at least 5 s after the last. The second refusal in a row is one of the sign-in.
+  // token, or both tokens. RETRY when the request is worth repeating, TIMEDOUT when nobody has
+  // answered, which is an outage, else FAILED. One refresh runs at a time, at least 5 s after the
+  // last. The second refusal in a row is one of the sign-in.
   AERROR RefreshAuthAccessToken();
   AERROR RefreshAuthAcessRefreshToken();
 
@@ -89,6 +90,7 @@ class SuperProtocol : public IProtocol_V2 {
   std::shared_ptr<CURLAuth> signer_;
   std::condition_variable refresh_ended_;
   bool refreshing_ = false;
+  bool is_unanswered_ = false;  // the last refresh
   int refused_refreshes_ = 0;
   std::chrono::steady_clock::time_point next_refresh_;
 };

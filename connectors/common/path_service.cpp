@@ -42,8 +42,7 @@ AERROR PathService::Read(const char* id, long long offset, long long length,
     Sign(curl);
     return Download(curl, read);
   });
-  const bool is_told = result == AERROR::SUCCESS || result == AERROR::TIMEDOUT;
-  const AERROR outcome = read.Result(is_told ? result : AERROR::FILE_READ_FAILED);
+  const AERROR outcome = read.ResultOrReadFailed(result);
   if (outcome == AERROR::FILE_READ_FAILED || outcome == AERROR::TIMEDOUT) OnLinkFailed(id, link);
   return outcome;
 }

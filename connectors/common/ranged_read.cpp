@@ -33,3 +33,8 @@ AERROR RangedRead::Result(AERROR result) const {
   const bool closed = context_.handle() && !context_.handle()->IsOpened();
   return ReadResult(context_, result != AERROR::SUCCESS && closed ? AERROR::READ_CANCELED : result);
 }
+
+AERROR RangedRead::ResultOrReadFailed(AERROR result) const {
+  const bool is_refusal = result != AERROR::SUCCESS && result != AERROR::TIMEDOUT;
+  return Result(is_refusal ? AERROR::FILE_READ_FAILED : result);
+}

@@ -32,6 +32,9 @@ class RangedRead {
   // `result`.
   AERROR Result(AERROR result) const;
 
+  // The same where every refusal is FILE_READ_FAILED.
+  AERROR ResultOrReadFailed(AERROR result) const;
+
   const _RAWRITECTX& context() const { return context_; }
 
  private:

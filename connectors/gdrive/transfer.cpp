@@ -38,7 +38,7 @@ AERROR GoogleDrive::Read(const char* id, long long offset, long long length,
     Sign(curl);
     return Download(curl, read);
   });
-  return read.Result(result == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED);
+  return read.ResultOrReadFailed(result);
 }
 
 // Drive takes content for an item in the bin without a word, and there it would be purged.

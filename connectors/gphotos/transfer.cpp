@@ -32,7 +32,7 @@ AERROR GooglePhoto::Read(const char* id, long long offset, long long length,
     Sign(curl);
     return Download(curl, read);
   });
-  return read.Result(result == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED);
+  return read.ResultOrReadFailed(result);
 }
 
 // Outside an album the file joins the library only.

@@ -97,10 +97,10 @@ AERROR OlderOneDrive::RefreshAuth() {
     return AERROR::RETRY;
   }
   if (sign_in_refused()) return AERROR::AUTH_FAILED;
-  if (releasing() || std::chrono::steady_clock::now() < next_try_ ||
-      (last_refresh_ && platform::Now() - *last_refresh_ < kPauseBetweenRefreshes)) {
+  if (releasing() || (last_refresh_ && platform::Now() - *last_refresh_ < kPauseBetweenRefreshes))
     return AERROR::FAILED;
-  }
+  const AERROR failure = is_refused_ ? AERROR::FAILED : AERROR::TIMEDOUT;
+  if (std::chrono::steady_clock::now() < next_try_) return failure;
   refreshing_ = true;
   lock.unlock();
   const bool renewed = !FetchAccessToken().empty();
@@ -114,7 +114,8 @@ AERROR OlderOneDrive::RefreshAuth() {
   }
   next_try_ = std::chrono::steady_clock::now() + RetryPause(kPauseAfterFailure);
   if (is_refused_) ++refusals_;
-  return refusals_ >= kMostRefusals ? RefuseSignIn() : AERROR::FAILED;
+  if (refusals_ >= kMostRefusals) return RefuseSignIn();
+  return is_refused_ ? AERROR::FAILED : AERROR::TIMEDOUT;
 }
 
 // Requests are signed with it from now on. Empty after a failure, which changes nothing.

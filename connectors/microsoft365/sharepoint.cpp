@@ -161,7 +161,7 @@ AERROR SharePoint::Read(const char* id, long long offset, long long length,
   if (!url) return AERROR::FAILED;
   RangedRead read(offset, length, std::move(handle), sink);
   const AERROR result = Query("Read", ContentRequest(*url, read));
-  return read.Result(result == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED);
+  return read.ResultOrReadFailed(result);
 }
 
 }  // namespace SHAREPOINT

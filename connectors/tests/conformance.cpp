@@ -505,13 +505,18 @@ TEST_P(Conformance, AServerThatGoesIsAFailureUntilItIsBack) {
   EXPECT_TRUE(c.Content(file) == content);
 }
 
-// Nobody may be there to renew it, as after a laptop's sleep.
+// As after a laptop's sleep. By this result the drive knows that it is worth another call, however
+// long the last has taken.
 TEST_P(Conformance, ASignInThatNobodyCanRenewNowIsAnOutage) {
   Connection& c = *connection_;
+  if (c.plugin().Export<plugin_abi::GetAuthType>("GetAuthType")() != kAuthOAuth2)
+    GTEST_SKIP() << "the host renews none";
+  c.host().renew = nullptr;
   for (const auto& [name, call] : CallsIn(c, folder_, row().moves_files)) {
     const Item file = c.Put(folder_, name, "data");
     if (!storage_->RefuseNext(401)) GTEST_SKIP() << "it can't be made to refuse one";
-    EXPECT_THAT(call(file), testing::AnyOf(AERROR::SUCCESS, IsOutage())) << name;
+    // Some requests are only made to be on the safe side.
+    EXPECT_THAT(call(file), testing::AnyOf(AERROR::SUCCESS, AERROR::TIMEDOUT)) << name;
   }
 }
 

@@ -57,7 +57,7 @@ AERROR WebDAV::Fetch(const char* id, long long offset, long long length,
   };
   const AERROR result = Query<WebDAVReadBackoff>("Read", fetch, {{http::k4xx, refused}}, {},
                                                  {{CURLE_WRITE_ERROR, AERROR::READ_CANCELED}});
-  return read.Result(result == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED);
+  return read.ResultOrReadFailed(result);
 }
 
 AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,

@@ -167,7 +167,7 @@ TEST_F(Tokens, AfterASecondRefusalNothingIsSentUntilTheUserHasSignedInAgain) {
   const auto requests = [&] { return std::ranges::count(ReadFile(log), '\n'); };
   host_.renew = [](const std::string&) { return Host::kUnanswered; };
   Connect();
-  for (int call = 0; call < 4; ++call) EXPECT_EQ(Ask(), AERROR::FAILED);
+  for (int call = 0; call < 4; ++call) EXPECT_EQ(Ask(), AERROR::TIMEDOUT);
   host_.renew = [&](const std::string&) { return ++renewals_ % 2 ? "" : "no JSON"; };
   EXPECT_EQ(Ask(), AERROR::FAILED);
   EXPECT_FALSE(connector_.GetFeature() & kFeatureSignInRefused);
