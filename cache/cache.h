@@ -72,8 +72,9 @@ struct ICacheObj {
   virtual AERROR FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up,
                           long long longest_silence_ms = 0) = 0;
 
-  // For who is about to read from the beginning: has as much fetched as a first read asks for, and
-  // returns at once. A failure shows in that read, which tries again.
+  // For who is about to read from the beginning: has as much fetched as a first read asks for, or
+  // all of a small file on a distant server, and returns at once. A failure shows in that read,
+  // which tries again.
   virtual void FetchHead(IFetch* fetch) = 0;
 
   // Nobody has the file open any more: until the next read nothing more is fetched unasked.

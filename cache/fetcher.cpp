@@ -87,8 +87,8 @@ void Fetcher::FetchHead(IFetch& source) {
   if (!head.empty()) Start(head, source);
 }
 
-// Mostly it's all read on. So where another request would take longer than the rest of a small
-// file, that comes with the first one.
+// Who reads the beginning of a file mostly goes on to its end. So where another request would take
+// longer than the rest of a small file, that comes with the first one.
 long long Fetcher::HeadLength() const {
   constexpr long long kSmall = 512 * kKiB;
   constexpr double kUnmeasuredRate = kMiB;
