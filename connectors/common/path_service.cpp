@@ -34,16 +34,24 @@ AERROR PathService::Read(const char* id, long long offset, long long length,
   const auto closed = [&] { return handle && !handle->IsOpened(); };
   if (const AERROR found = FindDownload(id, closed, &link)) return read.Result(found);
 
-  const AERROR result = Ask("Read", [&](CURLImpl& curl) {
+  bool is_refused = false;
+  const auto refused = [&](const _CURLRTN&) {
+    is_refused = true;
+    return AERROR::FAILED;
+  };
+  const auto fetch = [&](CURLImpl& curl) {
     curl.SetURL(link.url);
     curl.KeepOutOfLog();
     curl.SetRequest(link.method);
     curl.AddHeader("Content-Type", kJson);
     Sign(curl);
     return Download(curl, read);
-  });
+  };
+  const AERROR result = Ask("Read", fetch, {{http::k4xx, refused}});
   const AERROR outcome = read.ResultOrReadFailed(result);
-  if (outcome == AERROR::FILE_READ_FAILED || outcome == AERROR::TIMEDOUT) OnLinkFailed(id, link);
+  const bool has_failed = outcome == AERROR::FILE_READ_FAILED || outcome == AERROR::TIMEDOUT;
+  const bool is_taken = read.context().sink_error() == AERROR::SUCCESS;
+  if (has_failed && is_taken && !is_refused) OnServerFailed(link);
   return outcome;
 }
 

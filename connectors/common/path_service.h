@@ -39,8 +39,9 @@ class PathService : public OAuthService {
   virtual AERROR FindDownload(const std::string& id, const std::function<bool()>& cancelled,
                               Link* link) = 0;
 
-  // A download by the link has failed, and not for the host's sake.
-  virtual void OnLinkFailed(const std::string& /*id*/, const Link& /*link*/) {}
+  // The server that the link leads to has failed, or isn't there. One that refuses a link, or whose
+  // content the host doesn't take, is well.
+  virtual void OnServerFailed(const Link& /*link*/) {}
 
   // Query, with a wait and a new try after 429 and 503.
   AERROR Ask(const char* name, const RequestBuilder& builder,

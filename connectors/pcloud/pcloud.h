@@ -58,7 +58,7 @@ class PCloud : public PathService {
   void ReadAccount(const JsonObject& answer, Account& account) const override;
   AERROR FindDownload(const std::string& id, const std::function<bool()>& cancelled,
                       Link* link) override;
-  void OnLinkFailed(const std::string& id, const Link& link) override;
+  void OnServerFailed(const Link& link) override { servers_.NoteFailure(link.url); }
 
   // The builder of one call of the API; `function` is "/stat".
   RequestBuilder Api(const char* method, const char* function, Arguments arguments) const;

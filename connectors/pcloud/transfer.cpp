@@ -58,17 +58,12 @@ AERROR PCloud::FindDownload(const std::string& id, const std::function<bool()>& 
   return Ask("Read", ask, OnJson(read));
 }
 
-// Its server may be down, and the next link is to lead past that.
-void PCloud::OnLinkFailed(const std::string& id, const Link& link) {
-  links_.Drop(id);
-  servers_.NoteFailure(link.url);
-}
-
 // A link serves only the network address that asked for it, and fails now and then even there.
 AERROR PCloud::Read(const char* id, long long offset, long long length,
                     std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
   const AERROR result = PathService::Read(id, offset, length, handle, sink, msg);
   if (result != AERROR::FILE_READ_FAILED) return result;  // The host repeats a time-out.
+  links_.Drop(id);
   return PathService::Read(id, offset, length, std::move(handle), sink, msg);
 }
 

@@ -105,11 +105,22 @@ TEST_F(PCloudTest, ALinkServesUntilItIsAboutToExpireAndShowsInNoLog) {
   EXPECT_THAT(drive().log(), Not(HasSubstr("secret-link")));
 }
 
-TEST_F(PCloudTest, ALinkThatFailsIsReplaced) {
+TEST_F(PCloudTest, ALinkThatFailsIsReplacedByAnotherToTheSameServer) {
+  const std::string best = "localhost:" + std::to_string(service().port());
+  service().SetBestServer(best);
   const Item file = drive().Put(root_, "f", "data");
   drive().Content(file);
   service().Script({.path = "secret-link"}, Fault::Status(410));
   EXPECT_EQ(drive().Content(file), "data");
+  const auto refuse = [](long long) { return AERROR::FILE_READ_FAILED; };  // As another version.
+  std::string data;
+  EXPECT_EQ(drive().Read(file, 0, 4, &data, {.on_piece = refuse}), AERROR::FILE_READ_FAILED);
+  EXPECT_EQ(drive().Content(file), "data");
+  for (const fake::Request& request : service().Requests()) {
+    if (request.path.starts_with("/secret-link")) {
+      EXPECT_EQ(request.Header("Host"), best);
+    }
+  }
 }
 
 // The host repeats what has timed out.
