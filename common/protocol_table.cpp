@@ -20,6 +20,15 @@ constexpr const char* kBridge = "rclone_bridge";
 // ui/assets/provider_icons/<type>.png, and new captions in its forms are translated in
 // ui/assets/i18n/protocol_forms/. The widget libraries show it as a cloud, unless
 // fileview/CMakeLists.txt names another kind.
+//
+// A drive looks whose a file is, and has the connector change it at once (see HostCall). So:
+// - A GET, HEAD, OPTIONS or PROPFIND only asks. Any other request that changes no item of the
+//   user's calls CURLImpl::OnlyAsk.
+// - A delete, a move, or an upload that is one request needs nothing: if the service is busy, the
+//   drive looks again before it repeats that.
+// - An upload in several requests (PartUpload) replaces the old version only with its last one, and
+//   a ReplacedVersion looks then whether it is still the same. So does MoveObject for a move that
+//   copies the file and deletes the old one.
 constexpr ProtocolRow kTable[] = {
     {"box", "store_box", "Box", kCommon, kOneUseTokens},
     {"dropbox", "store_dropbox", "Dropbox", kCommon},

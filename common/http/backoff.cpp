@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstdlib>
 #include <thread>
+#include <utility>
 
+#include "common/http/host_call.h"
 #include "common/http/http_status.h"
 
 namespace {
@@ -53,7 +55,7 @@ bool BusyPauses::Wait(const std::function<bool()>& cancelled) {
 
 bool WaitUntil(std::chrono::steady_clock::time_point end, const std::function<bool()>& cancelled) {
   using Clock = std::chrono::steady_clock;
-  while (!PausesOf::AreOver() && (!cancelled || !cancelled())) {
+  while (!HostCall::Current().ArePausesOver() && (!cancelled || !cancelled())) {
     if (Clock::now() >= end) return true;
     std::this_thread::sleep_until(std::min(end, Clock::now() + kCancelCheckPeriod));
   }

@@ -8,8 +8,8 @@
 #include <utility>
 
 #include "common/http/answer_receiver.h"
-#include "common/http/backoff.h"
 #include "common/http/curl_runtime.h"
+#include "common/http/host_call.h"
 #include "common/http/shared_dns_cache.h"
 #include "common/text.h"
 #include "common/trust.h"
@@ -274,8 +274,8 @@ int CURLImpl::BeforeSending(void* self, char*, char*, int, int) {
   request.heard_before_sending_ = heard;
   const bool is_late =
       request.progress_.connecting && platform::Now() - request.asked_ >= kLongWait;
-  request.kept_back_ = request.IsSentOnce() &&
-                       (request.sent_again_ || FreshLook::GoesBack(is_late || FreshLook::IsOld()));
+  request.kept_back_ =
+      request.IsSentOnce() && (request.sent_again_ || HostCall::Current().GoesBack(is_late));
   request.progress_.connecting = false;
   request.progress_.last_moved = TransferProgress::Clock::now();
   return request.kept_back_ ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;

@@ -127,11 +127,11 @@ class CURLImpl {
   // look at it again may repeat that, after a pause of his own. Nor does libcurl send it again when
   // the connection ends without an answer, which is RETRY, too: a rename may have been done, and a
   // second one would delete the renamed file and find nothing to put in its place. So is what has
-  // waited for its connection for long, and was not sent (see FreshLook::GoesBack).
+  // waited for its connection for long, and was not sent (see HostCall::GoesBack).
   void LeaveRepeatingToCaller() { caller_repeats_ = true; }
 
   // For a request that changes no item of the user's, although it isn't a GET: it asks, or opens a
-  // session, or leaves a note. The change itself is still to come (see FreshLook).
+  // session, or leaves a note. The change itself is still to come (see HostCall).
   void OnlyAsk() { is_question_ = true; }
 
   // A redirect that is not followed comes back as the 3xx answer that it is; one from https to http

@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "common/http/host_call.h"
 #include "common/http/query_logger.h"
 #include "common/log.h"
 #include "common/scope_exit.h"
@@ -59,12 +60,12 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
   unsigned long long received = 0;
   bool may_be_done = false;  // By an earlier pass.
   while (true) {
-    if (NoLongPause::IsOn() && pool.line().IsBusy()) {
+    if (HostCall::Current().is_in_haste() && pool.line().IsBusy()) {
       TS_LOG(MESSAGE, kLogProtocol, "%s >> not sent: the service has asked for a pause", name);
       return AERROR::RETRY;
     }
     const AutoPutCURL curl(pool);
-    if (FreshLook::Holds()) curl->LeaveRepeatingToCaller();
+    if (HostCall::Current().has_look()) curl->LeaveRepeatingToCaller();
     const auto begun = std::chrono::steady_clock::now();
     _CURLRTN answer = builder(*curl);
     const bool is_open = IsOutcomeOpen(*curl, answer);
@@ -78,7 +79,8 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
     LogAnswer(*curl, answer, std::chrono::steady_clock::now() - begun);
 
     const bool is_busy = policy.IsBackoffCode(answer.status);
-    if (answer.Succeeded() && !is_busy && !curl->progress().only_asks) FreshLook::EndWithChange();
+    if (answer.Succeeded() && !is_busy && !curl->progress().only_asks)
+      HostCall::Current().NoteChange();
     const AERROR result = is_busy ? BackOff(answer) : OnStatus(answer);
     const bool calls_for_repeat =
         is_busy || answer.status == http::kTooManyRequests || (is_open && result == AERROR::RETRY);
@@ -147,7 +149,7 @@ AERROR Query::BackOff(const _CURLRTN& answer) {
       policy.Granted(std::chrono::seconds(ParseInteger(answer.Header("Retry-After")).value_or(0)));
   if (told > policy.NextPause()) {
     answer.handle->progress().line->NoteBusy(RetryPause(told));
-    if (NoLongPause::IsOn()) return AERROR::RETRY;
+    if (HostCall::Current().is_in_haste()) return AERROR::RETRY;
   }
   const AERROR result = policy.Backoff([&answer] { return answer.handle->progress().Cancelled(); },
                                        told, answer.handle->caller_repeats());

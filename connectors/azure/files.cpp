@@ -1,5 +1,6 @@
 #include "connectors/azure/files.h"
 
+#include "common/http/host_call.h"
 #include "common/path.h"
 #include "connectors/azure/answers.h"
 #include "connectors/common/part_upload.h"
@@ -100,7 +101,7 @@ AERROR AzureFile::Store(const std::string& path, const Content& content, _CURLRT
                           {{"Content-Type", kOctetStream},
                            {"x-ms-type", "file"},
                            {"x-ms-content-length", std::to_string(content.size)}}};
-  const FreshLook look(content.flag == UPLOAD_FLAG::kNewName);  // The service checks no names.
+  const HostCall::Look look(content.flag == UPLOAD_FLAG::kNewName);  // The service checks no names.
   // The old content is gone with this request, so an upload that is cancelled already stops here.
   if (!content.handle->IsOpened()) return AERROR::FAILED;
   const AERROR created = Ask(name, create, &answer);

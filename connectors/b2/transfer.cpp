@@ -1,6 +1,7 @@
 // Reading, and uploading in one request or in parts.
 #include <algorithm>
 
+#include "common/http/host_call.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
@@ -142,7 +143,8 @@ AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& cont
     if (result != AERROR::SUCCESS) return result;
     result = Query(__func__, send, OnSpentAddress(OnJson(read)), SpentAddress(), UploadErrors());
     const bool is_late = result == AERROR::TIMEDOUT;
-    if (result != AERROR::RETRY_UPLOAD && (!is_late || FreshLook::Holds())) return result;
+    if (result != AERROR::RETRY_UPLOAD && (!is_late || HostCall::Current().has_look()))
+      return result;
     if (attempt == kMostAttempts) return is_late ? result : AERROR::FAILED;
   }
 }

@@ -1,5 +1,6 @@
 #include "connectors/common/http_connector.h"
 
+#include "common/http/host_call.h"
 #include "common/log.h"
 #include "common/text.h"
 
@@ -65,7 +66,7 @@ AERROR HttpConnector::Run(ExponentialBackoff& policy, const char* name,
                                  transport_errors, copy);
   const bool is_vague = result == AERROR::FAILED || result == AERROR::CAN_NOT_MAKE;
   const bool is_busy = refusal ? *refusal == Refused::kPassesSoon : http::SaysBusy(status);
-  StayedBusy::Note(is_vague && is_busy);
+  HostCall::Current().NoteBusy(is_vague && is_busy);
   if (withheld != AERROR::SUCCESS) return withheld;
   return is_vague && refusal ? ResultOf(*refusal) : result;
 }

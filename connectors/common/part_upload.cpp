@@ -1,12 +1,16 @@
 #include "connectors/common/part_upload.h"
 
+#include "common/http/host_call.h"
 #include "common/log.h"
 
 PartUpload::PartUpload(long long total, long long part_size, std::shared_ptr<_FS_HANDLE> handle,
                        ICacheIO* source)
     : total_(total), part_size_(part_size), handle_(std::move(handle)), source_(source) {
   if (handle_) handle_->position = 0;
+  HostCall::Current().EndPausesWith(handle_.get());
 }
+
+PartUpload::~PartUpload() { HostCall::Current().EndPausesWith(nullptr); }
 
 std::string PartUpload::Range() const {
   return std::to_string(offset_) + "-" + std::to_string(offset_ + length() - 1);

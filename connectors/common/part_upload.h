@@ -3,7 +3,6 @@
 #include <memory>
 #include <string>
 
-#include "common/http/backoff.h"
 #include "connectors/common/http_connector.h"
 
 // One file that goes up in parts, all inside one Query:
@@ -20,6 +19,9 @@ class PartUpload {
   // `part_size` is above 0.
   PartUpload(long long total, long long part_size, std::shared_ptr<_FS_HANDLE> handle,
              ICacheIO* source);
+  PartUpload(const PartUpload&) = delete;
+  PartUpload& operator=(const PartUpload&) = delete;
+  ~PartUpload();
 
   // Of the part that is due.
   long long index() const { return offset_ / part_size_; }
@@ -43,7 +45,6 @@ class PartUpload {
   const long long total_;
   const long long part_size_;
   const std::shared_ptr<_FS_HANDLE> handle_;
-  const PausesOf pauses_{handle_.get()};
   ICacheIO* const source_;
   long long offset_ = 0;
   bool done_ = false;

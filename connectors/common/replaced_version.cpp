@@ -1,19 +1,20 @@
 #include "connectors/common/replaced_version.h"
 
 #include "common/http/backoff.h"
+#include "common/http/host_call.h"
 
 AERROR ReplacedVersion::Note() {
-  const FreshLook look(true);
+  const HostCall::Look look;
   if (const AERROR result = Find(tag_)) return result;
   // What is told late somebody may have saved since the host has looked.
-  if (FreshLook::GoesBack(FreshLook::IsOld())) return AERROR::RETRY;
-  FreshLook::EndWithChange();  // Until Replace, nothing is replaced.
+  if (HostCall::Current().GoesBack()) return AERROR::RETRY;
+  HostCall::Current().NoteChange();  // Until Replace, nothing is replaced.
   return AERROR::SUCCESS;
 }
 
 AERROR ReplacedVersion::Replace(const std::function<AERROR()>& finish) {
   for (BusyPauses pauses;;) {
-    const FreshLook look(true);
+    const HostCall::Look look;
     AERROR result = Check();
     if (result == AERROR::SUCCESS) result = finish();
     if (result != AERROR::RETRY) return result;

@@ -26,7 +26,7 @@ class ReplacedVersion {
   ReplacedVersion(Look look, std::string tag) : look_(std::move(look)), tag_(std::move(tag)) {}
 
   // The version that is there now may be replaced. Without this, none may. RETRY: the host must
-  // look again (see FreshLook).
+  // look again (see HostCall).
   AERROR Note();
   // Runs `finish` unless there is another version by now: ALREADY_EXISTS. When the service is busy
   // it pauses and looks again. TIMEDOUT without an answer: the next attempt takes the same care.

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/http/backoff.h"
+#include "common/http/host_call.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
@@ -22,7 +22,7 @@ AERROR SettleCopy(const ObjectStore& store, const StoredObject& source, const st
   const ExplainRefusals quiet(nullptr);  // What is done here must not hide why that was refused.
   TS_LOG(ERROR, kLogProtocol, "Move source delete failed [%s]", source.path.c_str());
   const AERROR state = [&] {
-    const FreshLook no_pause(true);  // The removal has had its own.
+    const HostCall::Look no_pause;  // The removal has had its own.
     return store.look_up(source);
   }();
   if (state == AERROR::FILE_NOT_FOUND) return AERROR::SUCCESS;  // only the answer was lost

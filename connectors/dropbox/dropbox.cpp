@@ -3,6 +3,7 @@
 
 #include <utility>
 
+#include "common/http/host_call.h"
 #include "common/log.h"
 #include "common/text.h"
 #include "connectors/common/forms.h"
@@ -25,7 +26,7 @@ StatusHandler WaitAsTold(std::function<bool()> hurried) {
     const std::chrono::seconds time(told == 0 ? kDefaultWaitSeconds
                                               : std::clamp(told, 0LL, kLongestWaitSeconds));
     answer.handle->progress().line->NoteBusy(RetryPause(time));
-    if (NoLongPause::IsOn()) return AERROR::RETRY;
+    if (HostCall::Current().is_in_haste()) return AERROR::RETRY;
     const auto cancelled = [&] { return hurried() || answer.handle->progress().Cancelled(); };
     return WaitBeforeRetry(time, cancelled) ? AERROR::RETRY : AERROR::FAILED;
   };

@@ -3,6 +3,7 @@
 
 #include "common/aside_name.h"
 #include "common/folder_content.h"
+#include "common/http/host_call.h"
 #include "common/log.h"
 #include "connectors/common/root_record.h"
 #include "connectors/dropbox/dropbox.h"
@@ -146,7 +147,7 @@ AERROR DropboxBiz::MoveTo(const char* name, const std::string& from, const std::
   // Dropbox confirms a rename that only changes capitals, and yet leaves the name as it was.
   const std::string aside = folder_path + "/" + MakeAsideName(to.substr(folder_path.size() + 1));
   AERROR result = move(from, aside);
-  const NoLongPause until_done(false);
+  HostCall::Current().TakeTime();
   if (result == AERROR::SUCCESS) result = move(aside, to, fills);
   if (result == AERROR::SUCCESS || result == AERROR::FILE_NOT_FOUND) return result;
   // Either step may have been taken, and only its answer lost.

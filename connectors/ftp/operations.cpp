@@ -2,7 +2,7 @@
 #include <array>
 
 #include "common/aside_name.h"
-#include "common/http/backoff.h"
+#include "common/http/host_call.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
@@ -33,10 +33,10 @@ AERROR FTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char**
   if (!target || !CanSend(id)) return AERROR::INVALID_NAME;
   if (*target == AbsoluteId(id)) return GetFileInfo(id, record, nullptr);
   if (!(record->attr & kAttrFolder)) {
-    const FreshLook look(true, record);
+    const HostCall::Look look;
     do {
       if (const AERROR refusal = CheckNewName(id, *target)) return refusal;
-    } while (FreshLook::GoesBack(FreshLook::IsOld()));  // Somebody may have taken it since.
+    } while (HostCall::Current().GoesBack());  // Somebody may have taken it since.
   }
   const Reply reply = Run(__func__, id,
                           {.commands = {"RNFR " + CommandPath(id), "RNTO " + CommandPath(*target)},

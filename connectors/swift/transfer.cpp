@@ -2,6 +2,7 @@
 #include <ctime>
 
 #include "common/crypto.h"
+#include "common/http/host_call.h"
 #include "common/json_of.h"
 #include "common/log.h"
 #include "common/path.h"
@@ -71,12 +72,12 @@ AERROR Swift::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICa
 
   const Content content = {std::move(handle), source, record->size, flag == UPLOAD_FLAG::kNewName};
   const bool must_look = content.must_be_new && !spares_taken_names_.load().value_or(false);
-  const FreshLook fresh(must_look);
+  const HostCall::Look look(must_look);
   if (must_look) {
-    const AERROR look = Ask(__func__, {"HEAD", *path});
-    if (look != AERROR::FILE_NOT_FOUND) {
+    const AERROR found = Ask(__func__, {"HEAD", *path});
+    if (found != AERROR::FILE_NOT_FOUND) {
       content.handle->position = _FS_HANDLE::kNothingStored;
-      return look == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : look;
+      return found == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : found;
     }
   }
   _CURLRTN answer;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/http/host_call.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
@@ -215,7 +216,7 @@ AERROR WebDAV::_GetFileInfo(const std::string& id, _FS_FILE_V2* out) {
   };
   const StatusHandlers refusals = {{http::kNotFound, NotFound}};
   const AERROR result =
-      NoLongPause::IsOn()
+      HostCall::Current().is_in_haste()
           ? Query<WebDAVHurriedBackoff>(__func__, look, {}, refusals, UnreachableServer(), &last)
           : Query<WebDAVExponentialBackoff>(__func__, look, {}, refusals, UnreachableServer(),
                                             &last);

@@ -1,6 +1,7 @@
 #include <utility>
 
 #include "common/content_comparison.h"
+#include "common/http/host_call.h"
 #include "common/http/http_error_message.h"
 #include "common/log.h"
 #include "connectors/webdav/webdav.h"
@@ -133,7 +134,7 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
                                               {http::kInsufficientStorage, full}},
                                              std::move(errors), &last);
   // The line broke: that is no busy server, and may have been a long way.
-  if (FreshLook::ForHost(result) == AERROR::RETRY && last.code != CURLE_OK)
+  if (HostCall::OrGoneBack(result) == AERROR::RETRY && last.code != CURLE_OK)
     result = AERROR::TIMEDOUT;
   // The next attempt must find the name free too.
   const bool is_refused = flag == UPLOAD_FLAG::kNewName || result == AERROR::ALREADY_EXISTS ||

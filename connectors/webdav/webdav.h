@@ -11,6 +11,7 @@
 #include <string>
 #include <thread>
 
+#include "common/http/host_call.h"
 #include "connectors/common/http_connector.h"
 #include "connectors/common/password_trust.h"
 #include "connectors/common/true_sizes.h"
@@ -108,7 +109,7 @@ class WebDAV : public HttpConnector {
                StatusHandlers exact = {}, TransportErrors errors = {}, _CURLRTN* copy = nullptr) {
     const AERROR result = HttpConnector::Query<Policy>(name, builder, classes, std::move(exact),
                                                        std::move(errors), copy);
-    return result == AERROR::FAILED && StayedBusy::Is() ? AERROR::RETRY : result;
+    return result == AERROR::FAILED && HostCall::Current().was_busy() ? AERROR::RETRY : result;
   }
   // Has `msg` tell of a lock, if that was the reason.
   static void ExplainLock(const _CURLRTN& refusal, char** msg);

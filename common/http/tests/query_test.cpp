@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "common/http/curl_logger.h"
+#include "common/http/host_call.h"
 #include "common/http/query_logger.h"
 #include "common/http/tests/http_fixture.h"
 #include "common/log.h"
@@ -168,7 +169,7 @@ TEST_F(Queries, UntilSomethingIsChangedNotEvenAQuestionPauses) {
       return get_(curl);
     });
   };
-  const FreshLook look(true);
+  const HostCall host({.has_looked = true});
   proxy_.Script({"page", "status 429", "page", "status 429", "page", "status 429"});
   EXPECT_EQ(ask("GET"), AERROR::SUCCESS);
   EXPECT_EQ(ask("GET"), AERROR::RETRY);
@@ -186,7 +187,7 @@ TEST_F(Queries, AChangeWhoseQuestionsTookLongIsLeftToTheCallerOnce) {
     });
   };
   const auto change = [&](std::chrono::seconds time) {
-    const FreshLook look(true);
+    const HostCall host({.has_looked = true});
     proxy_.Script({"page", "page"});
     EXPECT_EQ(ask("GET"), AERROR::SUCCESS);
     platform::AdvanceClockForTest(time);
@@ -211,8 +212,8 @@ TEST_F(Queries, AChangeThatWaitsLongForItsConnectionIsLeftToTheCallerOnce) {
   const auto change = [&](const char* id, bool is_late = true) {
     _FS_FILE_V2 file;
     file.id = id;
-    const FreshLook call(false, &file);
-    return FreshLook::ForHost(QueryWithBackoff(pool_, "Delete", [&](CURLImpl& curl) {
+    const HostCall host({.file = &file});
+    return HostCall::OrGoneBack(QueryWithBackoff(pool_, "Delete", [&](CURLImpl& curl) {
       const curl_sockopt_callback connect = [](void* late, curl_socket_t, curlsocktype) -> int {
         if (late) platform::AdvanceClockForTest(3s);
         return CURL_SOCKOPT_OK;

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "common/http/backoff.h"
+#include "common/http/host_call.h"
 #include "platform/clock.h"
 
 namespace {
@@ -17,9 +17,9 @@ TEST(ReplacedVersionTest, AVersionThatIsToldLateIsNotedOnlyAfterAnotherLook) {
   };
   ReplacedVersion replaced(look, [] { return false; });
   const auto note = [&] {
-    const FreshLook host(true);
+    const HostCall host({.has_looked = true});
     const AERROR result = replaced.Note();
-    EXPECT_EQ(FreshLook::Holds(), result != AERROR::SUCCESS) << "the parts may pause";
+    EXPECT_EQ(host.has_look(), result != AERROR::SUCCESS) << "the parts may pause";
     return result;
   };
   EXPECT_EQ(note(), AERROR::RETRY);
