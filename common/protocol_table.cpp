@@ -21,14 +21,16 @@ constexpr const char* kBridge = "rclone_bridge";
 // ui/assets/i18n/protocol_forms/. The widget libraries show it as a cloud, unless
 // fileview/CMakeLists.txt names another kind.
 //
-// A drive looks whose a file is, and has the connector change it at once (see HostCall). So:
-// - A GET, HEAD, OPTIONS or PROPFIND only asks. Any other request that changes no item of the
-//   user's calls CURLImpl::OnlyAsk.
-// - A delete, a move, or an upload that is one request needs nothing: if the service is busy, the
-//   drive looks again before it repeats that.
-// - An upload in several requests (PartUpload) replaces the old version only with its last one, and
-//   a ReplacedVersion looks then whether it is still the same. So does MoveObject for a move that
-//   copies the file and deletes the old one.
+// Before a drive changes a file it looks whose that is, and a moment later somebody else may save
+// it. So no change is repeated without another look (see HostCall):
+// - GET, HEAD, OPTIONS and PROPFIND pass for questions. Any other request that changes no item of
+//   the user's, such as one that opens an upload, calls CURLImpl::OnlyAsk.
+// - A delete, a move or an upload that one request carries out needs nothing, whatever is asked
+//   before: if the service is busy, the drive looks again and repeats the call.
+// - An upload in several requests (see PartUpload) replaces the old version only with the last. By
+//   then the look is old, so that request names the version that it replaces (If-Match); where the
+//   service compares none, ReplacedVersion looks again.
+// - A move that has to copy the file and delete the old one calls MoveObject.
 constexpr ProtocolRow kTable[] = {
     {"box", "store_box", "Box", kCommon, kOneUseTokens},
     {"dropbox", "store_dropbox", "Dropbox", kCommon},

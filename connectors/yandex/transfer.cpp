@@ -26,8 +26,8 @@ AERROR Yandex::FindDownload(const std::string& id, const std::function<bool()>& 
   return FindLink("Read", Resources("GET", "/download", {{"path", id}}), cancelled, link);
 }
 
-// The first request only asks for the link, the second is the change. Had the first taken long, the
-// second would not be sent: the drive looks again whose the file is (see HostCall).
+// The GET for the link only asks, and the request after it is the whole change. So nothing here
+// sees to a busy or slow service: the drive looks again whose the file is, and repeats the call.
 AERROR Yandex::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
                       _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) {
   const ExplainRefusals explain(msg);
