@@ -4,6 +4,7 @@
 #include <chrono>
 #include <functional>
 #include <initializer_list>
+#include <utility>
 #include <vector>
 
 #include "common/aerror.h"
@@ -64,7 +65,7 @@ struct NoBackoff : ExponentialBackoff {
 std::chrono::milliseconds RetryPause(std::chrono::seconds seconds);
 
 // These wait until `end`, or for RetryPause(seconds). False as soon as `cancelled` answers true, or
-// the transfer has been closed that the host has called for.
+// the upload is closed that the host's call sends (see HostCall::EndPausesWith).
 bool WaitUntil(std::chrono::steady_clock::time_point end, const std::function<bool()>& cancelled);
 bool WaitBeforeRetry(std::chrono::seconds seconds, const std::function<bool()>& cancelled = {});
 

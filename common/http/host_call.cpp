@@ -34,7 +34,7 @@ HostCall::HostCall(const Terms& terms)
 HostCall::~HostCall() {
   if (!outer_) return;
   t_current = outer_;
-  if (!looked_at_) outer_->NoteChange();
+  if (!looked_at_) outer_->EndLook();
   outer_->was_busy_ = was_busy_;
 }
 
@@ -55,10 +55,10 @@ AERROR HostCall::OrGoneBack(AERROR result) {
   return t_last.had_gone_back ? AERROR::PENDING : result;
 }
 
-HostCall::Look::Look(bool has_looked) {
+HostCall::FreshLook::FreshLook(bool has_looked) {
   if (has_looked) call_.looked_at_ = platform::Now();
 }
 
-HostCall::Look::~Look() {
+HostCall::FreshLook::~FreshLook() {
   if (call_.looked_at_) call_.looked_at_ = outer_;
 }

@@ -7,18 +7,17 @@
 #include "common/records.h"
 #include "platform/clock.h"
 
-// What a host allows the call that it has just made of a connector. Its life: MarkedCalls makes it
-// before the connector's own function runs, and requests and pauses of that thread ask it
-// (Current). A host looks whose a file is before it deletes, moves or replaces it. After some
-// seconds that no longer holds, so until a request has changed something, all leave repeating to
-// the host, who looks again. What follows that change must not end halfway, and repeats for itself.
-// At the end it tells what the host learns of the result, and is gone.
+// What the host allows the call that it has just made. MarkedCalls makes one before the connector's
+// function runs, and requests and pauses on that thread go by it. Before a change the host has
+// looked whose the file is, which holds for seconds. So until a request has changed something, none
+// is repeated: the host looks again. What comes after must not end halfway, and is repeated here.
+// When the function returns, this decides what the host is told, and ends.
 class HostCall {
  public:
   struct Terms {
-    const _FS_FILE_V2* file = nullptr;  // Whose change begins.
-    bool is_in_haste = false;           // Somebody waits for it.
-    bool has_looked = false;            // Whose the file is.
+    const _FS_FILE_V2* file = nullptr;  // That the call changes.
+    bool is_in_haste = false;           // Somebody waits for the call.
+    bool has_looked = false;            // The host, just now, whose the file is.
   };
 
   // Within another call, as of a rename that is made as a move, its terms hold, too.
@@ -40,15 +39,17 @@ class HostCall {
   // Whether the change goes back to the host unsent: the look is old, or the request is late. Not
   // twice in a row for one file: what a server is always slow for would never be changed.
   bool GoesBack(bool is_late = false);
-  void NoteChange() { looked_at_.reset(); }
+  // Something has been changed, or nothing will be for long: requests repeat themselves again.
+  void EndLook() { looked_at_.reset(); }
 
-  // Of what only prepares or ends a change, and has looked for itself.
-  class Look {
+  // For a look that the host doesn't tell of: the connector's own, just before a change, or one at
+  // a new name, which the service itself doesn't check. While this lives, requests go by it.
+  class FreshLook {
    public:
-    explicit Look(bool has_looked = true);
-    Look(const Look&) = delete;
-    Look& operator=(const Look&) = delete;
-    ~Look();
+    explicit FreshLook(bool has_looked = true);
+    FreshLook(const FreshLook&) = delete;
+    FreshLook& operator=(const FreshLook&) = delete;
+    ~FreshLook();
 
    private:
     HostCall& call_ = Current();

@@ -80,7 +80,7 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
 
     const bool is_busy = policy.IsBackoffCode(answer.status);
     if (answer.Succeeded() && !is_busy && !curl->progress().only_asks)
-      HostCall::Current().NoteChange();
+      HostCall::Current().EndLook();
     const AERROR result = is_busy ? BackOff(answer) : OnStatus(answer);
     const bool calls_for_repeat =
         is_busy || answer.status == http::kTooManyRequests || (is_open && result == AERROR::RETRY);

@@ -101,7 +101,8 @@ AERROR AzureFile::Store(const std::string& path, const Content& content, _CURLRT
                           {{"Content-Type", kOctetStream},
                            {"x-ms-type", "file"},
                            {"x-ms-content-length", std::to_string(content.size)}}};
-  const HostCall::Look look(content.flag == UPLOAD_FLAG::kNewName);  // The service checks no names.
+  // The service checks no names, so it goes by the host's look.
+  const HostCall::FreshLook look(content.flag == UPLOAD_FLAG::kNewName);
   // The old content is gone with this request, so an upload that is cancelled already stops here.
   if (!content.handle->IsOpened()) return AERROR::FAILED;
   const AERROR created = Ask(name, create, &answer);

@@ -4,17 +4,17 @@
 #include "common/http/host_call.h"
 
 AERROR ReplacedVersion::Note() {
-  const HostCall::Look look;
+  const HostCall::FreshLook look;
   if (const AERROR result = Find(tag_)) return result;
   // What is told late somebody may have saved since the host has looked.
   if (HostCall::Current().GoesBack()) return AERROR::RETRY;
-  HostCall::Current().NoteChange();  // Until Replace, nothing is replaced.
+  HostCall::Current().EndLook();  // Until Replace, nothing is replaced.
   return AERROR::SUCCESS;
 }
 
 AERROR ReplacedVersion::Replace(const std::function<AERROR()>& finish) {
   for (BusyPauses pauses;;) {
-    const HostCall::Look look;
+    const HostCall::FreshLook look;
     AERROR result = Check();
     if (result == AERROR::SUCCESS) result = finish();
     if (result != AERROR::RETRY) return result;

@@ -22,7 +22,7 @@ AERROR SettleCopy(const ObjectStore& store, const StoredObject& source, const st
   const ExplainRefusals quiet(nullptr);  // What is done here must not hide why that was refused.
   TS_LOG(ERROR, kLogProtocol, "Move source delete failed [%s]", source.path.c_str());
   const AERROR state = [&] {
-    const HostCall::Look no_pause;  // The removal has had its own.
+    const HostCall::FreshLook no_pause;  // The removal has had its own.
     return store.look_up(source);
   }();
   if (state == AERROR::FILE_NOT_FOUND) return AERROR::SUCCESS;  // only the answer was lost

@@ -33,7 +33,7 @@ AERROR FTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char**
   if (!target || !CanSend(id)) return AERROR::INVALID_NAME;
   if (*target == AbsoluteId(id)) return GetFileInfo(id, record, nullptr);
   if (!(record->attr & kAttrFolder)) {
-    const HostCall::Look look;
+    const HostCall::FreshLook look;
     do {
       if (const AERROR refusal = CheckNewName(id, *target)) return refusal;
     } while (HostCall::Current().GoesBack());  // Somebody may have taken it since.

@@ -72,7 +72,7 @@ AERROR Swift::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICa
 
   const Content content = {std::move(handle), source, record->size, flag == UPLOAD_FLAG::kNewName};
   const bool must_look = content.must_be_new && !spares_taken_names_.load().value_or(false);
-  const HostCall::Look look(must_look);
+  const HostCall::FreshLook look(must_look);
   if (must_look) {
     const AERROR found = Ask(__func__, {"HEAD", *path});
     if (found != AERROR::FILE_NOT_FOUND) {
