@@ -35,7 +35,7 @@ HostCall::~HostCall() {
   if (!outer_) return;
   t_current = outer_;
   if (!looked_at_) outer_->EndLook();
-  outer_->was_busy_ = was_busy_;
+  if (was_busy_) outer_->was_busy_ = was_busy_;
 }
 
 bool HostCall::GoesBack(bool is_late) {
@@ -46,7 +46,7 @@ bool HostCall::GoesBack(bool is_late) {
 AERROR HostCall::OrBusy(AERROR result) const {
   const bool is_vague =
       result == AERROR::FAILED || result == AERROR::TIMEDOUT || result == AERROR::CAN_NOT_MAKE;
-  return is_vague && was_busy_ ? AERROR::RETRY : result;
+  return is_vague && was_busy() ? AERROR::RETRY : result;
 }
 
 AERROR HostCall::OrGoneBack(AERROR result) {

@@ -63,7 +63,7 @@ class HostCall {
 
   // Whether the service had no time for the last request, to the end.
   void NoteBusy(bool is_busy) { was_busy_ = is_busy; }
-  bool was_busy() const { return was_busy_; }
+  bool was_busy() const { return was_busy_.value_or(false); }
 
   // A connector has many words for a call that has failed as the service stayed busy; its host is
   // told RETRY.
@@ -77,6 +77,6 @@ class HostCall {
   HostCall* const outer_ = nullptr;
   std::optional<platform::TimePoint> looked_at_;
   bool is_in_haste_ = false;
-  bool was_busy_ = false;
+  std::optional<bool> was_busy_;  // None before a request.
   const _FS_HANDLE* transfer_ = nullptr;
 };
