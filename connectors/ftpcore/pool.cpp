@@ -193,6 +193,7 @@ Reply pool::get_con(const Request& request, std::unique_ptr<connection>& session
   ++in_use_;
   if (request.MovesFile()) ++files_;
   if (request.upload) ++uploads_;
+  if (request.ReadsOn()) ++reads_on_;
   if (!place.ok()) return place;
   session = TakeIdle(request, false, spent);
   if (session) return {.code = CURLE_OK};
@@ -252,9 +253,13 @@ pool::Queue::iterator pool::JoinQueue(const Request& request) {
 }
 
 bool pool::HasPlaceFor(const Request& request, Clock::time_point now) const {
+  constexpr int kMostForOneCopy = 4;
   if (request.upload && uploads_ > 0 && !IsOneLeftBesideUploads()) return false;
-  const int kept = request.MovesFile() && !IsOwed(request) && now < PlaceKeptUntil() ? 1 : 0;
-  return in_use_ + kept < Limit(now);
+  // On a slow line each part of a large file takes long, and who opens a small one needs three
+  // turns.
+  const bool leaves_one = request.ReadsOn() && reads_on_ > 0 && Limit(now) > kMostForOneCopy;
+  const bool is_kept = request.MovesFile() && !IsOwed(request) && now < PlaceKeptUntil();
+  return in_use_ + (leaves_one || is_kept ? 1 : 0) < Limit(now);
 }
 
 pool::Clock::time_point pool::PlaceKeptUntil() const {
@@ -375,6 +380,7 @@ void pool::push_con(std::unique_ptr<connection> session, bool keep, const Reques
   if (has_signed_in) --signed_in_;
   if (request.MovesFile()) --files_;
   if (request.upload) --uploads_;
+  if (request.ReadsOn()) --reads_on_;
   freed_.notify_all();
 }
 

@@ -112,6 +112,7 @@ class pool {
   Clock::time_point next_spare_;  // No session is signed in for others before.
   int files_ = 0;                 // of those in use: files that go up or down
   int uploads_ = 0;               // of these
+  int reads_on_ = 0;              // of these, too: see Request::ReadsOn
   int admitted_ = 0;              // how many sessions the server took; heeded until `probe_again_`
   Clock::time_point probe_again_;
   bool limit_is_known_ = false;  // One session more has been refused, and none taken since.

@@ -59,6 +59,12 @@ struct Request {
 
   // Whether it may take as long as a large file does.
   bool MovesFile() const { return upload || (receive && !path.ends_with('/')); }
+
+  // Whether it reads more of a file than who only looks into it, or opens a small one.
+  bool ReadsOn() const {
+    constexpr long long kFirstRead = 128 * 1024;
+    return MovesFile() && !upload && (length == 0 || length > kFirstRead);
+  }
 };
 
 struct Reply {

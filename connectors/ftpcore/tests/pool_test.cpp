@@ -270,6 +270,30 @@ TEST_P(Pool, UploadsLeaveASessionToAllElse) {
   if (!sftp_) upload_two(test::Server(test::ServerKind::kProFtpd, {{"CLIENTS", "2"}}), 5);
 }
 
+// On a slow line each of their parts takes long.
+TEST_P(Pool, CopiesOfLargeFilesLeaveASessionToSmallOnes) {
+  test::WriteFile(server_.folder() / "file", "data");
+  pool pool(For(server_));
+  ASSERT_EQ(pool.TestConnect(), AERROR::SUCCESS);
+  std::atomic<int> running = 0, read = 0;
+  std::atomic<bool> is_small_read = false;
+  std::vector<std::jthread> copies;
+  for (int i = 0; i < kDefaultSessions + 1; ++i) {
+    copies.emplace_back([&] {
+      const auto receive = [&](std::string_view) {
+        ++running;
+        return test::Eventually([&] { return is_small_read.load(); });
+      };
+      if (pool.Run({.path = "/file", .receive = receive, .length = 1 << 20}).ok()) ++read;
+    });
+  }
+  EXPECT_TRUE(test::Eventually([&] { return running == kDefaultSessions - 1; }));
+  EXPECT_TRUE(pool.Run({.path = "/file", .receive = listing_.receive, .length = 4}).ok());
+  is_small_read = true;
+  copies.clear();
+  EXPECT_EQ(read, kDefaultSessions + 1);
+}
+
 TEST_P(Pool, NothingIsReplacedAfterAWaitForOtherUploads) {
   test::WriteFile(server_.folder() / "read", "data");
   pool pool(For(server_, 2));
