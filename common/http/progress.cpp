@@ -101,13 +101,20 @@ int Watch(TransferProgress& progress, long long downloaded, long long uploaded,
   return kAbort;
 }
 
-void Report(const TransferProgress& progress, long long total, long long done,
-            CURLINFO speed_kind) {
+// On average, and none while nothing moves. libcurl's own also counts what the system still holds.
+double BytesPerSecond(const TransferProgress& progress, long long done) {
+  constexpr auto kStandstill = 3s;
+  const auto now = TransferProgress::Clock::now();
+  if (now - progress.last_moved >= kStandstill) return 0;
+  const std::chrono::duration<double> time =
+      std::max<std::chrono::nanoseconds>(now - progress.begun, 1ms);
+  return static_cast<double>(done) / time.count();
+}
+
+void Report(const TransferProgress& progress, long long total, long long done) {
   if (!progress.IsReported()) return;
-  curl_off_t speed = 0;
-  curl_easy_getinfo(progress.curl, speed_kind, &speed);
   progress.handle->progress(progress.total > 0 ? progress.total : total,
-                            progress.done_before + done, static_cast<double>(speed),
+                            progress.done_before + done, BytesPerSecond(progress, done),
                             progress.handle->progress_context);
 }
 
@@ -147,8 +154,7 @@ int _CURL_PROGRESS(void* context, curl_off_t, curl_off_t downloaded, curl_off_t 
   // What the system has taken and not sent yet has not got anywhere.
   const bool reports = uploaded > 0 && progress.IsReported() && progress.sockets;
   const long long under_way = reports ? progress.sockets->UnderWay() : 0;
-  Report(progress, upload_total, std::max<long long>(0, uploaded - under_way),
-         CURLINFO_SPEED_UPLOAD_T);
+  Report(progress, upload_total, std::max<long long>(0, uploaded - under_way));
   return kContinue;
 }
 
@@ -156,6 +162,6 @@ int _CURL_PROGRESS_DOWNLOAD(void* context, curl_off_t download_total, curl_off_t
                             curl_off_t upload_total, curl_off_t uploaded) {
   auto& progress = *static_cast<TransferProgress*>(context);
   if (Watch(progress, downloaded, uploaded, upload_total) != kContinue) return kAbort;
-  Report(progress, download_total, downloaded, CURLINFO_SPEED_DOWNLOAD_T);
+  Report(progress, download_total, downloaded);
   return kContinue;
 }

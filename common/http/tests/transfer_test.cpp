@@ -3,6 +3,7 @@
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
+#include <atomic>
 #include <cerrno>
 #include <future>
 #include <set>
@@ -213,6 +214,24 @@ TEST_F(Transfers, ASilentServerIsLeftOnCancel) {
   EXPECT_EQ(Put(proxy.Url("http") + "/f", {handle_, &source, 0, 4}).code,
             CURLE_ABORTED_BY_CALLBACK);
   EXPECT_EQ(proxy.Requests().size(), 1u) << "a closed handle sends nothing";
+}
+
+TEST_F(Transfers, AStandstillHasNoSpeed) {
+  const RawListener listener;
+  TextSource source(RandomBytes(32 << 20));
+  std::atomic<double> speed = 0;
+  handle_->progress_context = &speed;
+  handle_->progress = [](long long, long long, double now, void* context) {
+    *static_cast<decltype(speed)*>(context) = now;
+  };
+  auto upload = std::async(std::launch::async, [&] {
+    return Put(listener.Url() + "/f", {handle_, &source, 0, std::ssize(source.data)});
+  });
+  const platform::UniqueFd server = listener.Accept();
+  EXPECT_TRUE(Eventually([&] { return speed > 0; }));
+  EXPECT_TRUE(Eventually([&] { return speed == 0; }));
+  handle_->SetClose();
+  upload.wait();
 }
 
 // Or the server could store it over a later one: the system sends the rest for minutes.
