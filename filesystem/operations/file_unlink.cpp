@@ -107,16 +107,13 @@ AERROR FileOperation::CheckBeforeDelete(const std::string& process, bool* in_dou
   // The end of a running upload sees to what is there then, and DeleteLeftovers to what that of a
   // new file has left.
   if (!IsPutInFlight() && HasServerId() && (modified || (*in_doubt && !is_queued))) {
-    const bool needs_answer = modified && !is_queued;
     bool is_undecided = false;
-    const AERROR others =
-        CheckOthersWorkThere(message, &is_undecided, needs_answer ? Patience() : kOnce);
-    const bool is_refusal = others == AERROR::ALREADY_EXISTS || others == AERROR::FILE_READ_FAILED;
+    const AERROR others = CheckOthersWorkThere(message, &is_undecided, kOnce);
     if (others == AERROR::ALREADY_EXISTS && !modified) {  // The refusal tells of what was found.
       StartLookup()->Await(OpenLookup::kPatience);
       static_cast<void>(CheckVersionRead(process, is_save));
     }
-    if (is_refusal || (needs_answer && others != AERROR::SUCCESS)) return others;
+    if (others == AERROR::ALREADY_EXISTS || others == AERROR::FILE_READ_FAILED) return others;
     if (!is_queued && others == AERROR::SUCCESS) *in_doubt = is_undecided;
   }
   return ResultFor(CheckVersionRead(process, is_save), message);

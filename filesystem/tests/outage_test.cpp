@@ -339,20 +339,31 @@ TEST_P(Outage, AFileOfWhichOnlyTheAnswersAreLostIsThere) {
   }
 }
 
-// The upload under the temporary name has not ended, and the replaced version still stands there.
+// The upload under the temporary name has not ended, or waits for its turn, and the replaced
+// version still stands there.
 TEST_P(Outage, WhatWasSavedByRenameAndThenDeletedDoesNotComeBack) {
-  for (const char* name : {"doc", "saved since"}) server->Put(name, "old");
-  Mount({.ini = "upload_retry_count=2\nupload_retry_backoff=8000"});
-  Sh("cat *");
-  BeginOutage();
-  Sh("for i in doc 'saved since'; do echo new > \"$i~\"; sleep 0.5; mv \"$i~\" \"$i\"; rm \"$i\"; "
-     "done");
-  LetMinutesPass();
-  server->LetTimePass(5min);
-  server->Put("saved since", "a colleague's");
-  server->Heal();
-  ExpectAllSent({{"saved since", "a colleague's"}});
-  EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::ALREADY_EXISTS));
+  for (const bool waits : {false, true}) {
+    SCOPED_TRACE(waits);
+    for (const char* name : {"doc", "saved since"}) server->Put(name, "old");
+    Mount({.ini = "upload_retry_count=2\nupload_retry_backoff=8000\n"
+                  "simultaneous_background_upload=" +
+                  std::string(waits ? "1" : "4")});
+    Sh("cat *");
+    const auto first = WriteAndHold("first", "x");
+    BeginOutage();
+    Sh("for i in doc 'saved since'; do echo new > \"$i~\"; sleep 0.5; mv \"$i~\" \"$i\"; rm "
+       "\"$i\"; "
+       "done");
+    first->Open();
+    LetMinutesPass();
+    server->LetTimePass(5min);
+    server->Put("saved since", "a colleague's");
+    server->Heal();
+    ExpectAllSent({{"first", "x"}, {"saved since", "a colleague's"}});
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  }
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError),
+              ElementsAre(AERROR::ALREADY_EXISTS, AERROR::ALREADY_EXISTS));
 }
 
 using AsideOutage = Outage;
