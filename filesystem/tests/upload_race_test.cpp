@@ -575,6 +575,23 @@ TEST_P(QueuedServerOps, AnEditorsBackupWaitsForTheDocumentHoweverLongThatTakes) 
   EXPECT_EQ(drive.events().Failures(), "");
 }
 
+// The new document goes up under its temporary name, and the server is slow to rename it.
+TEST_P(QueuedServerOps, AnEditorsBackupWaitsForADocumentThatIsStillToGetItsName) {
+  server->Put("doc", "old");
+  Mount();
+  EXPECT_EQ(Rename("doc", "doc~"), 0);
+  const auto upload = WriteAndHold("new", Document(1));
+  EXPECT_EQ(Rename("new", "doc"), 0);
+  const auto move = server->Hold(Op::kMove, "new");
+  EXPECT_EQ(Unlink("doc~"), 0);
+  upload->Open();
+  ASSERT_TRUE(move->WaitForArrival());
+  std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+  move->Open();
+  ExpectEverywhere({{"doc", Document(1)}});
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
 TEST_P(QueuedServerOps, AGuardedBackupDoesNotHoldUpTheNextFileOfItsName) {
   server->Put("doc", "old");
   Mount();

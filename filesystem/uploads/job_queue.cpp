@@ -514,7 +514,7 @@ bool JobQueue::IsHeldBack() {
 
 UploadProbe JobQueue::ProbeSafeSaveUpload() {
   std::lock_guard lock(lock_);
-  if (node_.GetUploadState() != UPLOAD_STATE::NONE ||
+  if (node_.GetUploadState() != UPLOAD_STATE::NONE || deferred_move_ ||
       (node_.IsModified() && node_.HasProgramWriter())) {
     return UploadProbe::kUnderWay;
   }

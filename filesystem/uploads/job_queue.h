@@ -134,7 +134,7 @@ class JobQueue {
   bool HasInflightUploadWithoutJob();
   bool HasOtherJobs();  // Any job, or an UploadNow.
   bool IsHeldBack();    // No upload runs, nor can one start before another thread's hold ends.
-  // kUnderWay while the file is being written or uploaded.
+  // kUnderWay while the file is being written or uploaded, or the server's copy is to get its name.
   UploadProbe ProbeSafeSaveUpload();
 
  private:
