@@ -373,7 +373,7 @@ GuardQuestion PathOpChain::WhoWaitsForLocked(const PendingPathOp& entry) const {
     // What waits before it doesn't wait for it, but both may be told.
     question.name_wanted |= std::ranges::any_of(lines_.at(key), is_move);
     question.folder_wanted |= std::ranges::any_of(
-        clearing_, [&](const std::string& prefix) { return key.starts_with(prefix); });
+        clearing_, [&](const auto& move) { return key.starts_with(move.first); });
   }
   return question;
 }
@@ -596,11 +596,13 @@ bool PathOpChain::WaitUnder(const std::string& scope, const std::string& folder,
 }
 
 bool PathOpChain::ClearUnder(const std::string& scope, const std::string& folder,
-                             unsigned long long max_ms) {
+                             const std::string& target, unsigned long long max_ms) {
   const std::string prefix = KeyPrefixOf(scope, folder);
   std::vector<Entry> in_the_way;
   std::unique_lock lock(mutex_);
-  const auto clearing = clearing_.insert(prefix);
+  // Where only its capitals change the old keys would go on holding it up.
+  const bool stays = KeyPrefixOf(scope, target) == prefix;
+  const auto clearing = clearing_.emplace(prefix, stays ? "" : target);
   for (auto line = lines_.lower_bound(prefix);
        line != lines_.end() && line->first.starts_with(prefix); ++line) {
     std::ranges::copy_if(line->second, std::back_inserter(in_the_way),
@@ -614,15 +616,25 @@ bool PathOpChain::ClearUnder(const std::string& scope, const std::string& folder
   return is_clear;
 }
 
-void PathOpChain::QueueWhenFree(const std::string& scope, std::function<bool()> is_held,
-                                std::function<void()> act) {
-  auto entry = std::make_shared<PendingPathOp>(Kind::kDelete, "");
-  entry->run = [is_held = std::move(is_held), act = std::move(act)] {
+void PathOpChain::QueueBehindFolderMove(const std::string& scope, const std::string& path,
+                                        std::function<bool()> is_held,
+                                        std::function<void(const Entry& place)> go_on) {
+  const std::string key = MakeKey(scope, path);
+  std::string place = path;
+  std::unique_lock lock(mutex_);
+  for (const auto& [prefix, target] : clearing_) {
+    if (key.starts_with(prefix))
+      place = target.empty() ? "" : JoinPath(target, key.substr(prefix.size()));
+  }
+  lock.unlock();
+  auto entry = std::make_shared<PendingPathOp>(Kind::kLeftoverDelete, place);
+  entry->run = [weak = std::weak_ptr(entry), is_held = std::move(is_held),
+                go_on = std::move(go_on)] {
     if (is_held()) return Ran::kNotYet;
-    act();
+    go_on(weak.lock());
     return Ran::kToItsEnd;
   };
-  Enqueue(entry, scope, "", "");
+  Enqueue(entry, scope, place, "");
 }
 
 bool PathOpChain::WaitUnlinkedUploadDeleteBeforeMove(const std::string& scope,

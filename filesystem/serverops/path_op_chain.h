@@ -17,7 +17,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <string>
 #include <unordered_set>
 #include <vector>
@@ -105,12 +104,16 @@ class PathOpChain {
   bool WaitIdle(unsigned long long max_ms);  // Until nothing is left but such operations.
   // Until nothing is pending strictly below the folder.
   bool WaitUnder(const std::string& scope, const std::string& folder, unsigned long long max_ms);
-  // The same before the folder moves. What only reads there, or writes for a file that has gone,
-  // gives way.
-  bool ClearUnder(const std::string& scope, const std::string& folder, unsigned long long max_ms);
-  // Calls `act` once `is_held` answers false, which is asked five times a second.
-  void QueueWhenFree(const std::string& scope, std::function<bool()> is_held,
-                     std::function<void()> act);
+  // The same before the folder moves to `target`. What only reads there, or writes for a file that
+  // has gone, gives way.
+  bool ClearUnder(const std::string& scope, const std::string& folder, const std::string& target,
+                  unsigned long long max_ms);
+  // For a leftover's delete that has given way. It is pending from now on where the folder takes
+  // the path, so no listing brings the file back. `go_on` is called with that place once `is_held`
+  // answers false, which is asked five times a second.
+  void QueueBehindFolderMove(const std::string& scope, const std::string& path,
+                             std::function<bool()> is_held,
+                             std::function<void(const Entry& place)> go_on);
   // Before a move onto the path: until the delete of an upload's leftover there has completed.
   // When the wait gives up, that delete makes no further attempt.
   bool WaitUnlinkedUploadDeleteBeforeMove(const std::string& scope, const std::string& path,
@@ -155,8 +158,9 @@ class PathOpChain {
   std::map<std::string, std::deque<Entry>> lines_;  // By key, oldest first; never an empty one.
   std::deque<Entry> runnable_;  // Deletes and moves that wait only for one of the four places.
   std::vector<Entry> parked_;
-  std::multiset<std::string> clearing_;  // The beginnings of the keys below such folders.
-  bool watching_parked_ = false;         // A thread runs WatchParked.
+  // By the beginning of the keys below a folder that is to move: where to.
+  std::multimap<std::string, std::string> clearing_;
+  bool watching_parked_ = false;  // A thread runs WatchParked.
   int running_ = 0;
   int pending_ = 0;
   int pending_moves_ = 0;

@@ -6,6 +6,7 @@
 
 #include "filesystem/base/wait_budget.h"
 #include "filesystem/tests/upload_fixture.h"
+#include "platform/clock.h"
 
 namespace test {
 namespace {
@@ -445,20 +446,30 @@ TEST_P(PathIds, APartThatIsBeingReadBackKeepsNobodyFromItsPlace) {
     std::string command, next;
     Tree expected;
   } cases[] = {
-      {"rm dir/new", "mv dir moved", {{"moved/", ""}, {"x", "x"}}},
-      {"mv dir/new .", "mv dir moved", {{"moved/", ""}, {"new", Document(1)}, {"x", "x"}}},
-      {"rm dir/new", "mv x dir/new", {{"dir/", ""}, {"dir/new", "x"}}},
+      {"rm dir/sub/new",
+       "mv dir moved; ls -R moved",
+       {{"moved/", ""}, {"moved/sub/", ""}, {"x", "x"}}},
+      {"mv dir/sub/new .",
+       "mv dir moved; ls -R moved",
+       {{"moved/", ""}, {"moved/sub/", ""}, {"new", Document(1)}, {"x", "x"}}},
+      {"rm dir/sub/new",
+       "python3 -c 'import os; os.rename(\"dir\", \"Dir\")'",
+       {{"Dir/", ""}, {"Dir/sub/", ""}, {"x", "x"}}},
+      {"rm dir/sub/new",
+       "mv x dir/sub/new",
+       {{"dir/", ""}, {"dir/sub/", ""}, {"dir/sub/new", "x"}}},
   };
   for (const auto& [command, next, expected] : cases) {
     SCOPED_TRACE(command + "; " + next);
     server->Put("x", "x");
-    server->MakeFolder("dir");
+    server->MakeFolder("dir/sub");
     Mount({.ini = "upload_drain_timeout=5000"});
-    WriteAndHold("dir/new", Document(1));
-    const auto reading = server->Hold(Op::kRead, "dir/new", 1);
+    WriteAndHold("dir/sub/new", Document(1));
+    const auto reading = server->Hold(Op::kRead, "dir/sub/new", 1);
     Sh(command);
     // Else the upload ends only for the folder.
     ASSERT_TRUE((command.starts_with("mv") && Has(kFeaturePathIds)) || reading->WaitForArrival());
+    platform::AdvanceClockForTest(std::chrono::minutes(3));  // So folders are listed anew.
     Sh(next);
     ExpectEverywhere(expected);
     EXPECT_EQ(drive.events().Failures(), "");
@@ -466,6 +477,26 @@ TEST_P(PathIds, APartThatIsBeingReadBackKeepsNobodyFromItsPlace) {
     ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
     server->Heal();
   }
+}
+
+// The program itself has read only its end.
+TEST_P(PathIds, AnOldFileThatIsBeingReadBackKeepsItsFolderFromNobody) {
+  UploadWaitBudget::SetGraceForTest(100);
+  server->SetWritesInPlace(true);
+  server->Put("x", "x");
+  server->Put("dir/doc", "old");
+  Mount({.ini = "upload_drain_timeout=5000"});
+  WriteAndHold("dir/doc", Document(1));
+  std::shared_ptr<Gate> reading;
+  server->OnCall(Op::kRead, [&](const Call&) {
+    if (!reading) reading = server->Hold(Op::kRead, CallScript::kAnyPath, 1);
+    return AERROR::SUCCESS;
+  });
+  Sh("mv x dir/doc");
+  ASSERT_TRUE(reading->WaitForArrival());
+  Sh("mv dir moved");
+  ExpectEverywhere({{"moved/", ""}, {"moved/doc", "x"}});
+  EXPECT_EQ(drive.events().Failures(), "");
 }
 
 TEST_P(PathIds, WhatAnUploadHasLeftGoesWithTheFileThatHasTakenTheNameAndLeftIt) {

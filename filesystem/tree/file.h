@@ -102,7 +102,8 @@ class File final : public FileOperation {
   void SetItemElsewhere(bool elsewhere);
   bool IsItemElsewhere() override;  // Or that of a folder above.
 
-  // While an InplaceWatch runs, listings and look-ups leave the record alone.
+  // While an InplaceWatch runs, listings and look-ups leave the record alone. And a folder stays as
+  // long as what an upload has left there waits for the folder's move.
   bool IsWatchedInPlace() const { return inplace_watches_ > 0; }
   void EndInplaceWatch() { --inplace_watches_; }
 
@@ -149,6 +150,8 @@ class File final : public FileOperation {
   // Makes up for the remote changes that uploads held back, here and in the folders above.
   void RelistIfOwed() override;
   _FS_FILE_V2 ItemToAskFor() override;
+  // Deletes it once all of it has been read back, if that must be, and lets nobody wait for that.
+  void QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& left) override;
 
   // ---- Remote changes, on the folder they happened in (file_changes.cpp) ----
 
@@ -189,7 +192,6 @@ class File final : public FileOperation {
                                   const char* state);
 
   // file_upload_hooks.cpp
-  void QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& left) override;
   void PostponeLeftoverDelete(UnlinkedPutTarget target);
   void WatchForLateWrites() override;
 

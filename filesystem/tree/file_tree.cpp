@@ -244,8 +244,9 @@ bool File::Prune(Spare spare, Nodes& dropped) {
   if (IsFolder()) {
     std::lock_guard lock(GetChildLock());
     children().Prune(spare, dropped);
-    if (children().IsEmpty()) SetState(FILE_STATE::DELETE_PENDING);
-    return children().IsEmpty();
+    const bool goes = children().IsEmpty() && !IsWatchedInPlace();
+    if (goes) SetState(FILE_STATE::DELETE_PENDING);
+    return goes;
   }
   if (HoldsUnsentWork()) return false;
   const bool in_use = HasAnyOpened() || QueuedTimeJobs() > 0 || IsWatchedInPlace();

@@ -124,11 +124,16 @@ void File::PostponeLeftoverDelete(UnlinkedPutTarget target) {
     return folder && folder->jobs().IsHeldBack() && !folder->GetFileSystem()->IsGoingAway();
   };
   if (is_held()) {
-    return PathOpChain::Instance().QueueWhenFree(GetMountPoint(), is_held,
-                                                 [weak = std::weak_ptr(Self()), target] {
-                                                   if (const auto folder = weak.lock())
-                                                     folder->QueueDeleteForUnlinkedUpload(target);
-                                                 });
+    ++inplace_watches_;  // The move may drop all other nodes. This one is told the new id.
+    const auto go_on = [weak = std::weak_ptr(Self()), target](const auto& place) mutable {
+      const std::shared_ptr<File> folder = weak.lock();
+      if (!folder) return;
+      target.place = place;
+      folder->QueueDeleteForUnlinkedUpload(target);
+      folder->EndInplaceWatch();
+    };
+    return PathOpChain::Instance().QueueBehindFolderMove(
+        GetMountPoint(), JoinPath(target.parent, target.name), is_held, go_on);
   }
 
   ServerMove move{.source_id = target.item.id, .target_dir = target.parent, .item = target.item};

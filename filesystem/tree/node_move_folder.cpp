@@ -91,7 +91,8 @@ std::vector<NodeMove::UploadRow> NodeMove::EndUploadsBelow() {
 bool NodeMove::AwaitAllBelow(const std::string& id) {
   PathOpChain& chain = PathOpChain::Instance();
   if (chain.WaitUnder(mount_point_, id, node_->UploadGraceMs())) return true;
-  return chain.ClearUnder(mount_point_, id, node_->UploadDrainBudgetMs());
+  return chain.ClearUnder(mount_point_, id, replaced_ ? "" : TargetPath(),
+                          node_->UploadDrainBudgetMs());
 }
 
 AERROR NodeMove::MoveDrainedFolder() {

@@ -183,13 +183,20 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     const _FS_FILE_V2 known = AsLastReported(target);
     old.size = known.size;
     old.mtime = server_.MovesKeepTimes() ? known.mtime : "";
-    DeleteOutcome left{.is_unanswered = is_replaced_in_doubt_};
-    if (!is_replaced_in_doubt_) left = RunServerDelete(connector_, old, kOnce, /*in_doubt=*/true);
+    if (is_replaced_in_doubt_) {  // All of it is to be read first.
+      folder_->QueueDeleteForUnlinkedUpload({.item = old,
+                                             .name = aside_name,
+                                             .parent = folder_id,
+                                             .from_rename = true,
+                                             .folder = folder_});
+      return result;
+    }
+    DeleteOutcome left = RunServerDelete(connector_, old, kOnce, /*in_doubt=*/true);
     if (left.result == AERROR::ALREADY_EXISTS && !old.mtime.empty() && HasMoveChangedTime()) {
       old.mtime = "";  // As this one's.
       left = RunServerDelete(connector_, old, kOnce, /*in_doubt=*/true);
     }
-    if (left.is_unanswered) {  // It goes when the server answers, or all of it has been read.
+    if (left.is_unanswered) {  // It goes when the server answers.
       PathOpChain::Instance().QueueDelete(mount_point_, old.id, connector_, old, OnlyIfKnown({}),
                                           folder_->ReportOfLateRefusal(aside_name));
     } else if (left.result != AERROR::SUCCESS && !IsNotFound(left.result)) {
