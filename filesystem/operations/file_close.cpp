@@ -98,7 +98,7 @@ AERROR FileOperation::ConfirmContent(bool* is_empty) {
     return AERROR::CACHE_WRITE_FAILED;
   if (*is_empty) return AERROR::SUCCESS;
   use().emptied.reset();
-  use().was_refused = false;
+  use().refused_process.reset();
   lock.unlock();
   ForgetFormerContent();
   return AERROR::SUCCESS;

@@ -192,8 +192,8 @@ class FileOperation : public FileUpload {
       bool was_modified;
       unsigned long long former_version;
       long long former_size;
-      // The disk had no room for the save before this one. A program may now be putting back its
-      // backup, which may have been cut as well.
+      // By the process whose last write found no room. It may be putting back its backup, which may
+      // have been cut as well.
       bool follows_refusal;
       // What a full disk has refused since, and no later write has brought.
       long long missing_from = 0;
@@ -203,7 +203,8 @@ class FileOperation : public FileUpload {
       void NoteWrite(long long begin, long long end, bool refused);
     };
     std::optional<Emptied> emptied;
-    bool was_refused = false;  // By a full disk, a write since the last emptying. Under that lock.
+    // Whose write a full disk has refused since the last emptying. Under that lock.
+    std::optional<pid_t> refused_process;
 
     std::mutex open_lock;  // Guards what follows.
     // By name: runs of a script are of one program, and so are a file manager's workers.

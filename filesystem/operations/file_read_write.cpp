@@ -9,6 +9,7 @@
 #include "filesystem/item/transfer_adapters.h"
 #include "filesystem/operations/file_operation.h"
 #include "filesystem/uploads/upload_hold.h"
+#include "platform/tsfuse.h"
 
 namespace {
 
@@ -170,7 +171,7 @@ AERROR FileOperation::WriteToCache(_WRITEDATA request) {
   const bool is_refused = stored == AERROR::CACHE_WRITE_FAILED;
   if (use().emptied) {
     use().emptied->NoteWrite(request.offset, request.offset + request.length, is_refused);
-    use().was_refused |= is_refused;
+    if (is_refused) use().refused_process = platform::tsfuse::RequestingPid();
   }
   if (stored != AERROR::SUCCESS) return stored;
   // Only now: a failed write must not leave a tail that was never written.
@@ -221,7 +222,8 @@ AERROR FileOperation::EmptyLocked() {
                                           .former_size = Size()});
   const AERROR result = EmptyContent();
   if (result != AERROR::SUCCESS) return result;
-  emptied.follows_refusal = std::exchange(use().was_refused, false);
+  emptied.follows_refusal =
+      std::exchange(use().refused_process, {}) == platform::tsfuse::RequestingPid();
   emptied.missing_from = emptied.missing_to = 0;
   use().emptied = emptied;
   return result;

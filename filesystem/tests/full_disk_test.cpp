@@ -101,6 +101,9 @@ TEST_P(FullDisk, ABackupThatWasCutReplacesNothing) {
   ExpectEverywhere({{"a", "the new"}});
   EXPECT_EQ(Save("a", "the"), 0);
   ExpectEverywhere({{"a", "the"}});
+  SaveInVain("a");
+  EXPECT_EQ(Shell("> " + (drive / "a")).status, 0);  // Somebody else means it.
+  ExpectEverywhere({{"a", ""}});
 }
 
 TEST_P(FullDisk, WhatAnFsyncHasConfirmedGoesUp) {
