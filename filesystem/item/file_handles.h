@@ -27,6 +27,7 @@ struct _FS_HANDLE_EXT : _FS_HANDLE {
   std::shared_ptr<OpenLookup> lookup;  // The question that its open has put to the server, if any.
   std::atomic<bool> unconfirmed = false;  // Opened for writing although the server didn't answer.
   std::atomic<bool> has_read = false;
+  std::atomic<bool> has_written = false;
   std::atomic<bool> reads_past_cache = false;  // That can't hold the file.
   // The file has become another version since: nothing more is read or written through it.
   std::atomic<bool> stale = false;

@@ -154,6 +154,7 @@ AERROR FileOperation::WriteFile(_FS_HANDLE_EXT* raw_handle, const char* buffer,
     const Change change{__func__, *handle, kAllRemains};
     result = ChangeContent(change, [&] { return WriteToCache(request); });
   }
+  if (result == AERROR::SUCCESS) handle->has_written = true;
   if (result == AERROR::SUCCESS && done) *done = length;
   // The kernel has put the bytes into its pages already, and would go on showing them.
   if (result != AERROR::SUCCESS) DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
@@ -200,8 +201,12 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, bool by_
                       .handle = handle,
                       .remaining = size,
                       .marks_modified = !HasDriveFeature(FF_MODIFIED_BY_WRITE)};
+  bool is_kept_aside = false;
   const AERROR result = ChangeContent(change, [&] {
-    if (size == 0) return EmptyLocked();
+    // Not what was written through the same handle: a database empties its journal, which would
+    // undo what has been done since if it came back.
+    is_kept_aside = size == 0 && (use().emptied || !handle.has_written);
+    if (is_kept_aside) return EmptyLocked();
     // Unlike a complete file, a fetched beginning may have been evicted again.
     const std::shared_ptr<ICacheObj> object = GetCacheObject();
     const bool evicted =
@@ -210,7 +215,7 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, bool by_
     unsent().RecordBeforeCut(size);
     return TruncateCache(size);
   });
-  if (size > 0) unsent().RefreshUnsentRecord();
+  if (!is_kept_aside) unsent().RefreshUnsentRecord();
   return result;
 }
 

@@ -118,6 +118,20 @@ TEST_P(FullDisk, WhatAnFsyncHasConfirmedGoesUp) {
   EXPECT_TRUE(server->ContentOf("a").value_or("").starts_with("confirmed"));
 }
 
+// It would undo what the database has done since.
+TEST_P(FullDisk, AnEmptiedJournalDoesNotComeBack) {
+  Mount();
+  const int fd = open((drive / "journal").c_str(), O_RDWR | O_CREAT, 0644);
+  EXPECT_EQ(write(fd, "undo", 4), 4);
+  EXPECT_EQ(fsync(fd), 0);
+  EXPECT_EQ(ftruncate(fd, 0), 0);
+  lseek(fd, 0, SEEK_SET);
+  Fill(fd);
+  close(fd);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_FALSE(ReadFile(drive / "journal").starts_with("undo"));
+}
+
 TEST_P(FullDisk, AChangeOfWhatIsNotCachedSaysSo) {
   server->Put("a", RandomBytes(4 << 20));
   Mount();
