@@ -487,13 +487,17 @@ TEST_P(PathIds, AnOldFileThatIsBeingReadBackKeepsItsFolderFromNobody) {
   server->Put("dir/doc", "old");
   Mount({.ini = "upload_drain_timeout=5000"});
   WriteAndHold("dir/doc", Document(1));
-  std::shared_ptr<Gate> reading;
+  std::atomic<bool> has_read_end = false;
+  std::promise<std::shared_ptr<Gate>> gate;
   server->OnCall(Op::kRead, [&](const Call&) {
-    if (!reading) reading = server->Hold(Op::kRead, CallScript::kAnyPath, 1);
+    if (!has_read_end.exchange(true))
+      gate.set_value(server->Hold(Op::kRead, CallScript::kAnyPath, 1));
     return AERROR::SUCCESS;
   });
   Sh("mv x dir/doc");
-  ASSERT_TRUE(reading->WaitForArrival());
+  std::future<std::shared_ptr<Gate>> reading = gate.get_future();
+  ASSERT_EQ(reading.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+  ASSERT_TRUE(reading.get()->WaitForArrival());
   Sh("mv dir moved");
   ExpectEverywhere({{"moved/", ""}, {"moved/doc", "x"}});
   EXPECT_EQ(drive.events().Failures(), "");
