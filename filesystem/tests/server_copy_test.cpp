@@ -533,6 +533,38 @@ TEST_P(SparedFile, IsSparedByWhatIsSavedBehindTheDelete) {
   EXPECT_EQ(ReadFile(drive / "a"), "mine again");
 }
 
+// What is there is no longer what the upload of the deleted file has left.
+TEST_P(SparedFile, IsSparedAlsoWhereAProgramDoesNotWaitUntilItIsReadBack) {
+  UploadWaitBudget::SetGraceForTest(100);
+  server->SetWritesInPlace(true);
+  for (const char* command : {"mv x dir/doc", "mv dir moved"}) {
+    SCOPED_TRACE(command);
+    for (const char* name : {"dir/doc", "x"}) server->Put(name, "old");
+    Mount();
+    const auto upload = WriteAndHold("dir/doc", Document(1));
+    EXPECT_EQ(Unlink("dir/doc"), 0);
+    std::atomic<bool> saved = false;
+    server->OnCall(Op::kDelete, [&](const Call&) {
+      if (saved.exchange(true)) return AERROR::SUCCESS;
+      server->Put("dir/doc", "theirs");
+      return AERROR::RETRY;
+    });
+    const auto reading = server->Hold(Op::kRead, "dir/doc", 1);
+    upload->Open();
+    ASSERT_TRUE(reading->WaitForArrival());
+    Sh(command);
+    ASSERT_TRUE(drive.Settle());
+    const Tree left = server->Content();
+    EXPECT_EQ(std::ranges::count(left, "theirs", &Tree::value_type::second), 1);
+    EXPECT_THAT(drive.events().ResultsOf(Event::kError), testing::Contains(AERROR::ALREADY_EXISTS));
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+    server->Heal();
+    for (const char* name : {"dir", "moved", "x"}) {
+      if (!server->IdOf(name).empty()) server->Remove(name);
+    }
+  }
+}
+
 using TimeSetHere = UploadTest;
 INSTANTIATE_FOR_KINDS(TimeSetHere, kRealIds, kStoredPaths);
 

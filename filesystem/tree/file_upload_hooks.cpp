@@ -98,7 +98,7 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& left) {
       .retry_only_while_held = server().ids_are_paths && !server().ids_follow_names,
       .spared = target.spared,
       // It was sent a while ago, or may not be there.
-      .in_doubt = target.from_rename || target.result != AERROR::SUCCESS};
+      .in_doubt = target.in_doubt || target.from_rename || target.result != AERROR::SUCCESS};
   checks.postpone = [weak = leftover.folder, target] {
     if (const std::shared_ptr<File> in = weak.lock()) in->PostponeLeftoverDelete(target);
   };
@@ -119,6 +119,7 @@ void File::PostponeLeftoverDelete(UnlinkedPutTarget target) {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol) return;
   target.place = nullptr;
+  target.in_doubt = true;
   const auto is_held = [weak = std::weak_ptr(Self())] {
     const std::shared_ptr<File> folder = weak.lock();
     return folder && folder->jobs().IsHeldBack() && !folder->GetFileSystem()->IsGoingAway();

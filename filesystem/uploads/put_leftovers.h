@@ -19,6 +19,7 @@ struct UnlinkedPutTarget {
   std::string parent;
   AERROR result = AERROR::SUCCESS;
   bool from_rename = false;  // The file lives on under another name; else it was deleted.
+  bool in_doubt = false;     // It may be somebody else's by now, and has yet to be read back.
   Spared spared = Spared::kOthersWork;
   std::weak_ptr<FileUpload> folder;
   PathOpChain::Entry place;  // The upload's place among the server operations, while it has one.
