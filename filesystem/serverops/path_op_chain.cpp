@@ -207,11 +207,7 @@ void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std:
   entry->server = protocol;
   entry->item = item;
   const auto reading = std::make_shared<_FS_HANDLE>();
-  if (checks.postpone) {
-    entry->give_way = [reading](const GuardQuestion& question) {
-      if (question.folder_wanted || question.name_wanted) reading->SetClose();
-    };
-  }
+  if (checks.postpone) entry->give_way = [reading](const GuardQuestion&) { reading->SetClose(); };
   entry->run = [this, &self = *entry, protocol = std::move(protocol), checks = std::move(checks),
                 reading] {
     const auto overtaken = [&] { return self.move_went_first.load(); };
