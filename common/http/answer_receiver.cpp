@@ -58,8 +58,7 @@ bool IsPackedOnTheWay(const std::string& headers) {
 
 }  // namespace
 
-AnswerReceiver::AnswerReceiver(const CURLImpl& request, CURLImpl::WriteFunction write,
-                               void* context)
+AnswerReceiver::AnswerReceiver(CURLImpl& request, CURLImpl::WriteFunction write, void* context)
     : request_(request),
       curl_(request.GetCURL()),
       write_(write),
@@ -114,6 +113,7 @@ bool AnswerReceiver::TakeHeader(std::string_view line) {
   headers_ += line;
   const bool block_ended = line == "\r\n" || line == "\n";
   if (block_ended && RedirectsAstray()) return Stop(CURLE_OK);
+  if (block_ended && !IsGenuine()) return Stop(CURLE_OPERATION_TIMEDOUT);
   if (block_ended && range_) TellVersion();
   return true;
 }
@@ -177,6 +177,15 @@ bool AnswerReceiver::RedirectsAstray() const {
     const std::string location = FindHeader(line, "Location");
     return !location.empty() && !MayFollow(request_.redirects_, OrEmpty(from), location);
   });
+}
+
+bool AnswerReceiver::IsGenuine() const {
+  if (!request_.is_genuine_) return true;
+  _CURLRTN answer;
+  answer.status = Status();
+  answer.headers = std::make_shared<const std::string>(headers_);
+  answer.handle = &request_;
+  return request_.is_genuine_(answer);
 }
 
 int AnswerReceiver::Status() const {

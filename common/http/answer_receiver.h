@@ -10,7 +10,7 @@
 class AnswerReceiver {
  public:
   // `write` may be null; see CURLImpl::PerformGet.
-  AnswerReceiver(const CURLImpl& request, CURLImpl::WriteFunction write, void* context);
+  AnswerReceiver(CURLImpl& request, CURLImpl::WriteFunction write, void* context);
   AnswerReceiver(const AnswerReceiver&) = delete;
   AnswerReceiver& operator=(const AnswerReceiver&) = delete;
 
@@ -27,10 +27,11 @@ class AnswerReceiver {
   bool BeginBody();
   void TellVersion() const;
   bool RedirectsAstray() const;
+  bool IsGenuine() const;
   int Status() const;
   bool Stop(CURLcode outcome);
 
-  const CURLImpl& request_;
+  CURLImpl& request_;
   CURL* const curl_;
   const CURLImpl::WriteFunction write_;
   void* const context_;

@@ -91,6 +91,7 @@ void CURLImpl::Clear() {
   query_.clear();
   mime_ = nullptr;
   reader_ = nullptr;
+  is_genuine_ = nullptr;
   redirects_ = Redirects::kAnyHost;
   progress_ = {.curl = curl_, .line = std::move(progress_.line), .sockets = &sockets_};
   secret_ = false;

@@ -39,6 +39,7 @@ class CURLImpl {
   using WriteFunction = size_t (*)(char* data, size_t size, size_t count, void* context);
   using ReadFunction = size_t (*)(char* buffer, size_t size, size_t count, void* context);
   using AnswerReader = std::function<void(std::string_view bytes)>;
+  using AnswerCheck = std::function<bool(const _CURLRTN& answer)>;
   using Headers = std::map<std::string, std::string, HeaderNameLess>;
   using Arguments = std::map<std::string, std::string>;
 
@@ -111,6 +112,9 @@ class CURLImpl {
   // Hands the unpacked body of a 2xx answer to `reader` as it arrives instead of collecting it,
   // whatever the method.
   void StreamAnswer(AnswerReader reader) { reader_ = std::move(reader); }
+  // Asks `is_genuine` of each answer as soon as its headers are here. What it denies gives
+  // CURLE_OPERATION_TIMEDOUT, and no byte of the body is used.
+  void CheckAnswers(AnswerCheck is_genuine) { is_genuine_ = std::move(is_genuine); }
   void SetPostFileSize(long long size);
   void SetProxy(const ProxySettings& proxy);
   // Each way, for all requests on one ServerLine together; 0 = none.
@@ -237,6 +241,7 @@ class CURLImpl {
   platform::TimePoint asked_;
   bool kept_back_ = false;  // What only the caller may send now.
   AnswerReader reader_;
+  AnswerCheck is_genuine_;
   Redirects redirects_ = Redirects::kAnyHost;
   TransferProgress progress_;
   bool downloading_ = false;

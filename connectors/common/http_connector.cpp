@@ -45,19 +45,21 @@ AERROR HttpConnector::Run(ExponentialBackoff& policy, const char* name,
   int status = 0;                     // of the last answer
   std::optional<Refused> refusal;     // by it
   AERROR withheld = AERROR::SUCCESS;  // why the last attempt was not made
+  const auto is_genuine = [&](const _CURLRTN& answer) {
+    const bool is_word = answer.Succeeded() || answer.status == http::kNotFound;
+    if (!is_word || IsFromService(answer)) return true;
+    TS_LOG(ERROR, kLogProtocol, "%s: the answer is not the service's: %s", name,
+           answer.UrlForLog().c_str());
+    return false;
+  };
   const auto prepared = [&](CURLImpl& curl) {
     status = 0;
     refusal.reset();
     withheld = sign_in_refused() ? AERROR::AUTH_FAILED : BeforeAttempt();
     if (withheld != AERROR::SUCCESS) throw withheld;
     PrepareRequest(curl);
+    curl.CheckAnswers(is_genuine);
     _CURLRTN answer = builder(curl);
-    const bool is_word = answer.Succeeded() || answer.status == http::kNotFound;
-    if (answer.code == CURLE_OK && is_word && !IsFromService(answer)) {
-      TS_LOG(ERROR, kLogProtocol, "%s: the answer is not the service's: %s", name,
-             answer.UrlForLog().c_str());
-      answer.code = CURLE_OPERATION_TIMEDOUT;
-    }
     if (refusals()) refusal = Translate(*refusals(), name, answer);
     if (answer.code == CURLE_OK) status = answer.status;
     return answer;

@@ -47,7 +47,8 @@ class HttpConnector : public Connector {
   virtual const RefusalTable* refusals() const { return nullptr; }
 
   // Whether a success or "not found" is the service's own. A page that something on the way has put
-  // in its place, such as a hotel's login, says nothing of any item: it is a time-out.
+  // in its place, such as a hotel's login, says nothing of any item: it is a time-out. Only the
+  // status and the headers are here yet.
   virtual bool IsFromService(const _CURLRTN& /*answer*/) { return true; }
 
   // Called ahead of each attempt at a request. Anything but SUCCESS ends the query, and is its

@@ -265,6 +265,20 @@ TEST(MountedAzureFiles, ADeleteTakesTheItemWhoseNameEndsInDotsAndNoOther) {
                                         "/share/f", "/share/new.", "/share/notes"));
 }
 
+// A proxy may let look-ups pass, and put its own page in the place of what it doesn't like.
+TEST(MountedAzureFiles, APageInTheFilesPlaceIsNeverRead) {
+  FilesStorage storage;
+  storage.service().tree().Put("share/note", "short");
+  storage.service().Script({.method = "GET", .path = "/share/note", .times = fake::kAlways},
+                           Fault::Answer({200, {}, "<html>This file is blocked</html>"}));
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Work", storage.Drive()));
+  const std::string read = "cat '" + drive.path() + "/share/note'";
+  EXPECT_EQ(test::Shell(read + " 2> /dev/null").output, "");
+  storage.service().ClearScript();
+  EXPECT_EQ(test::Shell(read).output, "short");
+}
+
 TEST(MountedAzureFiles, FollowsWorkOnBothSides) {
   FilesStorage storage;
   fake::ExpectMountedDriveFollows(storage, storage.service());
