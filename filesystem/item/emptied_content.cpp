@@ -61,10 +61,15 @@ void FileCache::BringBackFormerContent() {
   DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
 }
 
-void FileCache::ForgetFormerContent() {
-  if (!binding_.Find()) return;
-  std::unique_lock lock(binding().object_lock);
+std::function<void()> FileCache::ForgetFormerContent() {
+  if (!binding_.Find()) return [] {};
+  std::lock_guard lock(binding().object_lock);
   const auto former = std::exchange(binding().former, {});
-  lock.unlock();
-  if (former) DeleteObject(former->object);
+  return [object = former ? former->object : nullptr] { DeleteObject(object); };
+}
+
+bool FileCache::HasFormerContent() const {
+  if (!binding_.Find()) return false;
+  std::lock_guard lock(binding().object_lock);
+  return binding().former.has_value();
 }

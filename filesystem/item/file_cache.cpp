@@ -147,7 +147,7 @@ AERROR FileCache::SwitchModeLocked(char mode) {
 
 void FileCache::CloseCache() {
   if (!binding_.Find()) return;
-  ForgetFormerContent();
+  ForgetFormerContent()();
   std::unique_lock lock(binding().object_lock);
   const auto object = TakeObjectLocked();
   lock.unlock();

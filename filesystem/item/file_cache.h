@@ -58,7 +58,8 @@ class FileCache : public FileBase, public IFetch {
   // forgotten (emptied_content.cpp). These do nothing when nothing is.
   AERROR EmptyContent();
   void BringBackFormerContent();
-  void ForgetFormerContent();
+  std::function<void()> ForgetFormerContent();  // The answer deletes it, as for ReplaceContent.
+  bool HasFormerContent() const;
   bool BeginsAsFormerContent(long long length) const;  // Also if neither can be read.
   // Downloads all that is missing; closing `handle` ends that with INVALID_HANDLE.
   AERROR FillEmptySectors(std::shared_ptr<_FS_HANDLE> handle = nullptr, long long limit_ms = 0);

@@ -99,8 +99,9 @@ AERROR FileOperation::ConfirmContent(bool* is_empty) {
   if (*is_empty) return AERROR::SUCCESS;
   use().emptied.reset();
   use().refused_process.reset();
+  const auto delete_former = ForgetFormerContent();
   lock.unlock();
-  ForgetFormerContent();
+  delete_former();
   return AERROR::SUCCESS;
 }
 
@@ -125,8 +126,9 @@ bool FileOperation::SettleEmptied() {
     unsent().NoteContentBack(emptied.former_version);
     if (!emptied.was_modified) SetUnmodified();
   }
+  const auto delete_former = ForgetFormerContent();
   lock.unlock();
-  ForgetFormerContent();
+  delete_former();
   return true;
 }
 

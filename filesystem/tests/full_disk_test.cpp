@@ -76,6 +76,21 @@ TEST_P(FullDisk, ASaveThatHasNotGoneUpYetOutlastsTheNext) {
   ExpectEverywhere({{"a", "saved"}});
 }
 
+TEST_P(FullDisk, ARetrySendsNothingThatAProgramStillWrites) {
+  server->Put("a", "old");
+  Mount();
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, 1);
+  WriteFile(drive / "a", "saved");
+  ASSERT_TRUE(drive.Settle());
+  const int fd = Empty("a");
+  Fill(fd);
+  EXPECT_EQ(drive->UploadCacheRetry("a"), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle(1));
+  EXPECT_EQ(server->ContentOf("a"), "old");
+  EXPECT_EQ(ErrnoOf(close(fd)), ENOSPC);
+  ExpectEverywhere({{"a", "saved"}});
+}
+
 TEST_P(FullDisk, WhatAProgramWritesAfterAllCounts) {
   server->Put("a", "old");
   Mount();

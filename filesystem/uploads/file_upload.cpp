@@ -63,6 +63,7 @@ std::shared_ptr<_FS_HANDLE_EXT> FileUpload::OpenJobHandle() {
 
 void FileUpload::QueueUploadJob(const char* from, UPLOAD_STATE state) {
   HoldContentForUpload();
+  if (HasFormerContent()) return;
   ReportUploadBegin(UPLOAD_TYPE::kAsync);
   observer().OnQueue();
   if (jobs().AddUpload(state)) GetFileSystem()->QueueFile(GetSelf(), from);

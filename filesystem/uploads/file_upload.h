@@ -57,7 +57,8 @@ class FileUpload : public FileCache,
   // ---- Queueing and running jobs (file_upload.cpp, deferred_move.cpp) ----
 
   // Marks the file modified and WAITING, announces the upload and has a worker send the file as it
-  // is then; one that is queued already serves. `from` names the caller in the log.
+  // is then; one that is queued already serves. `from` names the caller in the log. While a program
+  // replaces the content, it is left to that program's close.
   void QueueUploadJob(const char* from, UPLOAD_STATE state = UPLOAD_STATE::WAITING);
   void RequeuePendingUpload() { QueueUploadJob("RequeuePendingUpload"); }
   // Has the server's item follow a local rename or move once the running upload has ended. Call it
