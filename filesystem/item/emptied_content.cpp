@@ -11,7 +11,7 @@ AERROR FileCache::EmptyContent() {
     lock.unlock();
     return TruncateCache(0);
   }
-  Former former{.object = binding().object, .mode = binding().mode};
+  Former former{.object = binding().object, .mode = binding().mode, .is_unsent = IsModified()};
   EditData([&](_FS_FILE_EXT& data) {
     former.size = std::exchange(data.size, 0);
     former.mtime = data.mtime;
@@ -23,7 +23,7 @@ AERROR FileCache::EmptyContent() {
     return failure;
   }
   // What the server has makes room on a full disk for what comes.
-  if (!IsModified() && former.mode == kCacheWrite &&
+  if (!former.is_unsent && former.mode == kCacheWrite &&
       SwitchObject(former.object, kCacheRead, former.size, this) == AERROR::SUCCESS) {
     former.mode = kCacheRead;
   }
@@ -72,4 +72,10 @@ bool FileCache::HasFormerContent() const {
   if (!binding_.Find()) return false;
   std::lock_guard lock(binding().object_lock);
   return binding().former.has_value();
+}
+
+bool FileCache::HasUnsentFormerContent() const {
+  if (!binding_.Find()) return false;
+  std::lock_guard lock(binding().object_lock);
+  return binding().former && binding().former->is_unsent;
 }

@@ -60,6 +60,7 @@ class FileCache : public FileBase, public IFetch {
   void BringBackFormerContent();
   std::function<void()> ForgetFormerContent();  // The answer deletes it, as for ReplaceContent.
   bool HasFormerContent() const;
+  bool HasUnsentFormerContent() const;
   bool BeginsAsFormerContent(long long length) const;  // Also if neither can be read.
   // Downloads all that is missing; closing `handle` ends that with INVALID_HANDLE.
   AERROR FillEmptySectors(std::shared_ptr<_FS_HANDLE> handle = nullptr, long long limit_ms = 0);
@@ -133,6 +134,7 @@ class FileCache : public FileBase, public IFetch {
   struct Former {
     std::shared_ptr<ICacheObj> object;
     char mode;
+    bool is_unsent;
     long long size = 0;
     std::string mtime = {};
   };

@@ -29,10 +29,13 @@ AERROR FileOperation::Flush(_FS_HANDLE_EXT* raw_handle, bool may_upload) {
 AERROR FileOperation::Sync(_FS_HANDLE_EXT* raw_handle, bool may_upload) {
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle) return AERROR::INVALID_HANDLE;
-  bool is_empty = false;
-  if (const AERROR refusal = ConfirmContent(&is_empty); refusal || is_empty) return refusal;
+  const bool is_writer = handle->kind == _FS_HANDLE::kWrite;
+  if (is_writer) {  // Who only reads, as `sync doc` does, can't know whether all has come.
+    bool is_empty = false;
+    if (const AERROR refusal = ConfirmContent(&is_empty); refusal || is_empty) return refusal;
+  }
   if (!unsent().SyncUnsent()) return AERROR::FILE_WRITE_FAILED;
-  if (!may_upload || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
+  if (!may_upload || !is_writer) return AERROR::SUCCESS;
   return UploadAtFlush(handle);
 }
 

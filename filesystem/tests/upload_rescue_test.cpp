@@ -167,6 +167,30 @@ TEST_P(Rescue, AnEditOfAFileThatWasNeverReadIsKeptWhole) {
             Summary({{"busy", "x"}, {"open", content}, {"queued", content}}));
 }
 
+TEST_P(Rescue, AForcedUnmountInTheMidstOfASaveAlsoKeepsTheOneBefore) {
+  Mount();
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, 1, "unsent");
+  for (const char* name : {"sent", "unsent"}) WriteFile(drive / name, "saved");
+  ASSERT_TRUE(drive.Settle());
+  const pid_t writer = fork();
+  if (writer == 0) {
+    for (const char* name : {"sent", "unsent"}) {
+      const int fd = open((drive / name).c_str(), O_WRONLY | O_TRUNC);
+      if (write(fd, "half", 4) != 4) _exit(1);
+    }
+    for (;;) pause();
+  }
+  EXPECT_TRUE(Eventually([&] { return ReadFile(drive / "unsent") == "half"; }));
+  EXPECT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  kill(writer, SIGKILL);
+  waitpid(writer, nullptr, 0);
+  EXPECT_EQ(drive.Kept(), Tree({{"sent", "half"}, {"unsent", "half"}}));
+  Mount();
+  const Tree kept = {{"sent", "half"}, {"unsent", "saved"}};
+  EXPECT_TRUE(Eventually([&] { return drive.Kept() == kept; }));
+  EXPECT_EQ(Journal("kept", "file").size(), 3);
+}
+
 TEST_P(Rescue, WhatAFullDiskRefusesIsKeptAtTheNextStart) {
   const TempDir other_disk;
   ASSERT_EQ(mount("tmpfs", other_disk.path().c_str(), "tmpfs", 0, "size=1m"), 0);

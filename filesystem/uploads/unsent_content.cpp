@@ -24,6 +24,10 @@ bool UnsentContent::IsWorthKeeping() {
          node_.IsCacheOpened();
 }
 
+bool UnsentContent::IsRecordOfFormer() const {
+  return node_.HasUnsentFormerContent() && record_.Exists();
+}
+
 bool UnsentContent::RecordUnsent() {
   std::lock_guard lock(lock_);
   return RecordLocked(node_.Size());
@@ -35,7 +39,7 @@ void UnsentContent::RecordBeforeCut(long long size) {
 }
 
 bool UnsentContent::RecordLocked(long long size) {
-  if (!IsWorthKeeping()) return true;
+  if (!IsWorthKeeping() || IsRecordOfFormer()) return true;
   return record_.Write({.path = "/" + node_.BuildPath('/'),
                         .server_id = node_.SnapshotId(),
                         .size = size,
@@ -96,7 +100,7 @@ bool UnsentContent::KeepContent(const char* tag, const char* case_reference) {
     std::lock_guard lock(lock_);
     kept_version_ = version;
     // The user is told of what is in the journal. The next start sees to the rest.
-    if (version == version_ && in_journal) record_.Drop();
+    if (version == version_ && in_journal && !IsRecordOfFormer()) record_.Drop();
   }
   TS_LOG_AT(kept.empty() ? LOGLEVEL::ERROR : LOGLEVEL::WARNING, kLogFileSystem,
             "%s path=%s size=%lld id=%s new=%d kept=%s%s (%s)", tag, path.c_str(), item.size,

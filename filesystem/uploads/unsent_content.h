@@ -56,6 +56,8 @@ class UnsentContent {
     return ++last;
   }
   bool RecordLocked(long long size);
+  // A program replaces what the record is of, which counts until its close.
+  bool IsRecordOfFormer() const;
   bool IsServerCopyWhole();
   bool KeepContent(const char* tag, const char* case_reference);
 
