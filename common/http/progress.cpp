@@ -18,6 +18,11 @@ constexpr int kPartOfLimitWhileSilent = 6;
 constexpr auto kCutAfter = 10s;
 constexpr auto kLeftWhenAbandoned = 5s, kLeftBySilent = 1s;
 
+// What the system has taken and not sent yet has not got anywhere.
+long long Arrived(const TransferProgress& progress, long long uploaded, long long under_way) {
+  return progress.counts_answered ? uploaded : std::max(0LL, uploaded - under_way);
+}
+
 // `has_arrived`: something of an upload, which would have to be sent again over a new line.
 std::chrono::nanoseconds LimitOf(const TransferProgress& progress, bool has_arrived,
                                  bool all_sent) {
@@ -77,7 +82,7 @@ bool Stalled(TransferProgress& progress, long long downloaded, long long uploade
   if (under_way < progress.last_under_way) progress.line->NoteMoved();
   if (std::exchange(progress.last_under_way, under_way) != under_way) progress.last_moved = now;
   const auto waited = now - progress.last_moved;
-  const bool has_arrived = !progress.only_asks && uploaded > under_way;
+  const bool has_arrived = !progress.only_asks && Arrived(progress, uploaded, under_way) > 0;
   if (waited >= kCutAfter && progress.sockets && (!has_arrived || IsLeftBehind(progress, now)) &&
       progress.sockets->EndCut(duration_cast<std::chrono::milliseconds>(now - progress.begun))) {
     progress.line_cut = true;
@@ -151,10 +156,9 @@ int _CURL_PROGRESS(void* context, curl_off_t, curl_off_t downloaded, curl_off_t 
            "%s: upload handle closed -- aborting the transfer (tessara3#1059)", __func__);
   }
   if (Watch(progress, downloaded, uploaded, upload_total) != kContinue) return kAbort;
-  // What the system has taken and not sent yet has not got anywhere.
   const bool reports = uploaded > 0 && progress.IsReported() && progress.sockets;
   const long long under_way = reports ? progress.sockets->UnderWay() : 0;
-  Report(progress, upload_total, std::max<long long>(0, uploaded - under_way));
+  Report(progress, upload_total, Arrived(progress, uploaded, under_way));
   return kContinue;
 }
 

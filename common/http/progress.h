@@ -28,9 +28,10 @@ struct TransferProgress {
   std::function<bool()> abort;           // true ends the transfer; may be empty
   std::chrono::seconds stall_limit{60};  // 0 = none
   bool may_answer_late = false;
-  bool source_ended =
-      false;               // Of an upload whose bytes libcurl counts only when they are answered.
-  bool only_asks = false;  // Nothing is lost with it once nobody waits for the answer.
+  // With SFTP libcurl counts an upload's bytes only when they are answered. `source_ended` tells
+  // that it has all of them.
+  bool counts_answered = false, source_ended = false;
+  bool only_asks = false;     // Nothing is lost with it once nobody waits for the answer.
   long long speed_limit = 0;  // bytes per second, for all transfers on the line together; 0 = none
   bool connecting = false;    // for which libcurl has a limit of its own, unless silence is known
   // For a transfer that is one part of a file: the bytes before it and the size of the whole.

@@ -30,6 +30,7 @@ Exchange::Exchange(CURLImpl& handle, const Settings& settings, const Request& re
                 .handle = request.handle,
                 .stall_limit = request.stall_limit,
                 .may_answer_late = request.may_answer_late || request.upload,
+                .counts_answered = settings.type == Settings::Type::kSftp,
                 .only_asks = request.OnlyAsks(),
                 .speed_limit = request.speed_limit} {
   progress_.Begin();

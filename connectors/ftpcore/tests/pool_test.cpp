@@ -84,6 +84,20 @@ class Pool : public testing::TestWithParam<Settings::Type> {
       test(server, pool);
     }).join();
   }
+
+  // As a real line, it holds little: the rest stays with this machine's system.
+  void OverSlowLine(const std::function<void(const test::Server&, pool&)>& test) const {
+    InOwnNetwork([&](const test::Server& server, pool&) {
+      ASSERT_EQ(std::system("cd /proc/sys/net/ipv4 && echo 4096 65536 65536 > tcp_rmem &&"
+                            "echo 4096 1500000 1500000 > tcp_wmem"),
+                0);
+      test::FaultProxy proxy(server.port());
+      pool pool(For(proxy));
+      ASSERT_TRUE(pool.Run(listing_).ok());
+      proxy.Script({"*take 500"});
+      test(server, pool);
+    });
+  }
 };
 
 // libcurl's own limit on slowness does not cover the steps before a file flows.
@@ -396,21 +410,33 @@ TEST_P(Pool, WaitingForAnAnswerCostsNoProcessorTime) {
   EXPECT_LT(ProcessorTime() - before, 100ms);
 }
 
-// As on a real line, which holds little: the rest stays with this machine's system.
 TEST_P(Pool, NorDoesWaitingForTheLine) {
-  InOwnNetwork([this](const test::Server& server, pool&) {
-    ASSERT_EQ(std::system("cd /proc/sys/net/ipv4 && echo 4096 65536 65536 > tcp_rmem &&"
-                          "echo 4096 1500000 1500000 > tcp_wmem"),
-              0);
-    test::FaultProxy proxy(server.port());
-    pool pool(For(proxy));
-    ASSERT_TRUE(pool.Run(listing_).ok());
-    proxy.Script({"*take 500"});
+  OverSlowLine([](const test::Server&, pool& pool) {
     Source source([] {});
     _UPLOADCTX body(nullptr, &source, 0, 1900000);
     const auto before = ProcessorTime();
     EXPECT_TRUE(pool.Run({.path = "/file", .upload = &body}).ok());
     EXPECT_LT(ProcessorTime() - before, 200ms);
+  });
+}
+
+TEST_P(Pool, AnUploadIsToldToBeAsFarAsItIs) {
+  OverSlowLine([](const test::Server& server, pool& pool) {
+    struct Progress {
+      std::filesystem::path file;
+      long long size = 0, most_behind = 0;
+    } progress{server.folder() / "file"};
+    const auto handle = std::make_shared<_FS_HANDLE>();
+    handle->progress_context = &progress;
+    handle->progress = [](long long, long long done, double, void* context) {
+      auto& [file, size, most_behind] = *static_cast<Progress*>(context);
+      most_behind = std::max(most_behind, size - done);
+      if (std::filesystem::exists(file)) size = std::filesystem::file_size(file);
+    };
+    Source source([] {});
+    _UPLOADCTX body(nullptr, &source, 0, 1900000);
+    EXPECT_TRUE(pool.Run({.path = "/file", .upload = &body, .handle = handle}).ok());
+    EXPECT_LT(progress.most_behind, 500'000);
   });
 }
 
