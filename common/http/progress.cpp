@@ -1,6 +1,7 @@
 #include "common/http/progress.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/log.h"
 
@@ -106,17 +107,17 @@ int Watch(TransferProgress& progress, long long downloaded, long long uploaded,
   return kAbort;
 }
 
-// On average, and none while nothing moves. libcurl's own also counts what the system still holds.
-double BytesPerSecond(const TransferProgress& progress, long long done) {
-  constexpr auto kStandstill = 3s;
+// Of the last three to six seconds. libcurl's own also counts what the system still holds.
+double BytesPerSecond(TransferProgress& progress, long long done) {
   const auto now = TransferProgress::Clock::now();
-  if (now - progress.last_moved >= kStandstill) return 0;
+  auto& [since, latest] = progress.marks;
+  if (now - latest.time >= 3s) since = std::exchange(latest, {now, done});
   const std::chrono::duration<double> time =
-      std::max<std::chrono::nanoseconds>(now - progress.begun, 1ms);
-  return static_cast<double>(done) / time.count();
+      std::max<std::chrono::nanoseconds>(now - since.time, 1ms);
+  return std::max(0.0, static_cast<double>(done - since.done) / time.count());
 }
 
-void Report(const TransferProgress& progress, long long total, long long done) {
+void Report(TransferProgress& progress, long long total, long long done) {
   if (!progress.IsReported()) return;
   progress.handle->progress(progress.total > 0 ? progress.total : total,
                             progress.done_before + done, BytesPerSecond(progress, done),
@@ -127,6 +128,7 @@ void Report(const TransferProgress& progress, long long total, long long done) {
 
 void TransferProgress::Begin() {
   begun = last_moved = Clock::now();
+  marks = {{{begun, 0}, {begun, 0}}};
   last_count = last_under_way = 0;
   line_cut = stalled = false;
 }

@@ -2,6 +2,7 @@
 
 #include <curl/curl.h>
 
+#include <array>
 #include <chrono>
 #include <functional>
 #include <memory>
@@ -41,8 +42,13 @@ struct TransferProgress {
   Clock::time_point begun, last_moved;
   Clock::time_point alike_until;  // The server was heard no longer on other connections either.
   long long last_count = 0, last_under_way = 0;
-  bool line_cut = false;  // A connection led nowhere.
-  bool stalled = false;   // That has ended the transfer.
+  struct Mark {
+    Clock::time_point time;
+    long long done = 0;
+  };
+  std::array<Mark, 2> marks;  // From which the speed is told.
+  bool line_cut = false;      // A connection led nowhere.
+  bool stalled = false;       // That has ended the transfer.
 
   // To be called before every transfer.
   void Begin();
