@@ -97,7 +97,7 @@ TEST_P(DoneOrTold, ABackupThatIsStillBeingSentOutlastsARefusedDocumentToo) {
       EXPECT_EQ(ErrorsOf("doc~").size(), told += refused);
       server->Heal();
       ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
-      for (const auto& [name, content] : server->Content()) server->Remove(name);
+      server->Clear();
     }
   }
 }

@@ -100,7 +100,7 @@ TEST_P(WorkingAlone, MeetsNobodyElsesWork) {
                 testing::Not(testing::Contains(AERROR::ALREADY_EXISTS)));
     ASSERT_FALSE(HasFailure());
     ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
-    for (const auto& [name, content] : expected) server->Remove(name);
+    server->Clear();
   }
 }
 

@@ -170,6 +170,12 @@ void MemoryServer::Remove(const std::string& path) {
   ChangeFromOutside([&](Changes& changes) { Erase(path, changes); });
 }
 
+void MemoryServer::Clear() {
+  ChangeFromOutside([&](Changes& changes) {
+    while (items_.size() > 1) Erase(std::string(items_.rbegin()->first), changes);
+  });
+}
+
 void MemoryServer::MoveItem(const std::string& from, const std::string& to) {
   ChangeFromOutside([&](Changes& changes) { Relocate(from, to, changes); });
 }

@@ -47,6 +47,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   void PutDated(const std::string& path, const std::string& content, time_t modified);
   void MakeFolder(const std::string& path);
   void Remove(const std::string& path);
+  void Clear();
   void MoveItem(const std::string& from, const std::string& to);
   // While off, those changes are never reported.
   void SetReporting(bool on) { reporting_ = on; }

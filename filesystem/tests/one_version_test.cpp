@@ -547,7 +547,7 @@ TEST_P(ServersClock, HidesNoSecondSaveOfTheSameSecond) {
     ASSERT_TRUE(drive.Settle());
     EXPECT_EQ(server->ContentOf("status"), "other!");
     ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
-    for (const char* name : {"own", "status"}) server->Remove(name);
+    server->Clear();
     server->LetTimePass(-clock - 2s);
   }
 }

@@ -70,7 +70,7 @@ TEST_P(Outage, WhatWasSavedMeanwhileGoesOutOnceTheServerIsBack) {
     server->Heal();
     ExpectAllSent(files);
     ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
-    for (const auto& [name, content] : files) server->Remove(name);
+    server->Clear();
   }
 }
 

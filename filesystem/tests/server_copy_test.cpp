@@ -326,7 +326,7 @@ TEST_P(ColleaguesSave, IsSparedByAProgramThatWasShownAnotherVersionOrNone) {
     EXPECT_EQ(change(), 0) << "now it has been seen";
     ASSERT_TRUE(drive.Settle());
     ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
-    for (const auto& [path, content] : server->Content()) server->Remove(path);
+    server->Clear();
   }
 }
 
@@ -361,7 +361,7 @@ TEST_P(ColleaguesSave, IsSparedByAProgramThatHasMadeItsNameFree) {
     EXPECT_EQ(server->ContentOf(name), "theirs");
     EXPECT_EQ(notices(), told + 1);
     ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
-    for (const auto& [path, content] : server->Content()) server->Remove(path);
+    server->Clear();
   }
 }
 
@@ -664,7 +664,7 @@ TEST_P(CutUpload, OfANewFileLeavesNothingThatLooksWhole) {
     if (kind == kAnswerLost) expected["unmounted"] = Document(1);
     EXPECT_EQ(Summary(server->Content()), Summary(expected)) << kind;
     EXPECT_EQ(Summary(drive.Kept()), Summary({{"unmounted", Document(1)}})) << kind;
-    for (const auto& [name, content] : server->Content()) server->Remove(name);
+    server->Clear();
     server->SetReservesLength(false);
   }
 }
@@ -685,7 +685,7 @@ TEST_P(CutUpload, IsReplacedByASaveThatRenamesAFileButNotAColleagues) {
     EXPECT_EQ(server->Content(),
               (Tree{{"ours", "second\n"}, {"theirs", "theirs"}, {"y", "second\n"}}));
     ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
-    for (const char* name : {"ours", "theirs", "y"}) server->Remove(name);
+    server->Clear();
   }
 }
 
@@ -707,7 +707,7 @@ TEST_P(CutUpload, IsNotWhatAColleagueHasSavedWhileItWasReadBack) {
     ASSERT_TRUE(drive.Settle());
     EXPECT_EQ(server->ContentOf("doc"), "theirs");
     ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
-    for (const auto& [name, content] : server->Content()) server->Remove(name);
+    server->Clear();
     server->Heal();
   }
 }
@@ -741,16 +741,15 @@ TEST_P(CutUpload, IsReadBackAsAWholeOnlyWhereNoProgramWaits) {
       EXPECT_LE(server->BytesRead() - before, kReadBackEnd);
       done.set_value();
       ASSERT_TRUE(drive.Settle());
-      const Tree left = server->Content();
       std::vector<std::string> contents;
-      for (const auto& [name, content] : left) contents.push_back(content);
+      for (const auto& [name, content] : server->Content()) contents.push_back(content);
       std::vector<std::string> expected = {"old"};
       if (!is_ours) expected.push_back(part);
-      EXPECT_TRUE(std::ranges::is_permutation(contents, expected)) << left.size();
+      EXPECT_TRUE(std::ranges::is_permutation(contents, expected)) << contents.size();
       EXPECT_EQ(drive.events().ResultsOf(Event::kError).size(), told + !is_ours);
       EXPECT_TRUE(Eventually([&] { return Names(drive.path()).size() == expected.size(); }));
       ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
-      for (const auto& [name, content] : left) server->Remove(name);
+      server->Clear();
       server->Heal();
     }
   }
@@ -774,7 +773,7 @@ TEST_P(CutUpload, OfARenamedFileTakesNoColleaguesAlong) {
     EXPECT_EQ(drive.events().Failures(), "");
     EXPECT_TRUE(ReadFile(drive / "new") == Document(1));
     ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
-    for (const auto& [name, content] : server->Content()) server->Remove(name);
+    server->Clear();
     server->Heal();
   }
 }

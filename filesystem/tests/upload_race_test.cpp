@@ -344,7 +344,7 @@ TEST_P(LastingIds, ANewFileThatIsRenamedWhenAllOfItIsSentStandsThereOnce) {
     ExpectEverywhere(expected);
     EXPECT_EQ(drive.events().Failures(), "");
     ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
-    for (const auto& [path, content] : server->Content()) server->Remove(path);
+    server->Clear();
     server->Heal();
   }
 }
@@ -427,12 +427,7 @@ TEST_P(PathIds, AnUploadWhoseFileHasGoneKeepsNobodyFromItsPlace) {
       ExpectEverywhere(expected);
       EXPECT_EQ(drive.events().Failures(), "");
       ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
-      for (const auto& [path, content] : expected) {
-        if (!server->IdOf(path).empty() && !path.ends_with('/')) server->Remove(path);
-      }
-      for (const char* folder : {"dir", "moved"}) {
-        if (!server->IdOf(folder).empty()) server->Remove(folder);
-      }
+      server->Clear();
       server->Heal();
     }
   }

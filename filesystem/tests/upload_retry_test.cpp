@@ -77,9 +77,7 @@ TEST_P(UploadRetry, AFolderThatHasGoneHoldsUpNoUploads) {
     EXPECT_EQ(server->Content(), expected);
     ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
     server->Heal();
-    for (const char* name : {"docs", "papers"}) {
-      if (!server->IdOf(name).empty()) server->Remove(name);
-    }
+    server->Clear();
   }
 }
 
