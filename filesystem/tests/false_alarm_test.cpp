@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "common/text.h"
+#include "filesystem/operations/file_operation.h"
 #include "filesystem/tests/upload_fixture.h"
 #include "platform/clock.h"
 
@@ -131,6 +132,32 @@ TEST_P(ShortOutage, FailsNoSaveByRename) {
   server->Fail(Op::kInfo, AERROR::FAILED, 2, "doc");
   EXPECT_EQ(Rename("new", "doc"), 0);
   ExpectEverywhere({{"doc", "mine"}});
+}
+
+class SaveByRename : public UploadTest {
+ protected:
+  // Another program looks at the document that is just being replaced.
+  struct Look final : UploadObserver {
+    void OnReplace(FileUpload& replaced) override {
+      static_cast<FileOperation&>(replaced).ConfirmShownTime();
+    }
+  };
+
+  SaveByRename() {
+    UploadObserver::maker = [](FileUpload&) -> std::unique_ptr<UploadObserver> {
+      return std::make_unique<Look>();
+    };
+  }
+  ~SaveByRename() override { UploadObserver::maker = nullptr; }
+};
+INSTANTIATE_FOR_KINDS(SaveByRename, kRealIds, kStoredPaths, kPathIds);
+
+TEST_P(SaveByRename, IsNotHinderedByALookAtTheDocument) {
+  server->Put("doc", "old");
+  Mount();
+  Sh("cat doc; printf mine > .doc.Ab12Cd; mv .doc.Ab12Cd doc");
+  ExpectEverywhere({{"doc", "mine"}});
+  EXPECT_GT(server->Count(Op::kInfo, "doc"), 0);
 }
 
 using BusyDrive = UploadTest;

@@ -14,7 +14,8 @@
 
 void FileUpload::NoteConfirmedVersion(platform::TimePoint asked) {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
-  if (protocol && !ServerPlaces::Instance().IsEmpty() && IsAtRest())
+  // Who is just replacing the file counts on what is known of the place.
+  if (protocol && !ServerPlaces::Instance().IsEmpty() && IsAtRest() && !jobs().IsHeldBack())
     ServerPlaces::Instance().Settle(*protocol, PlaceOnServer(), asked);
 }
 
