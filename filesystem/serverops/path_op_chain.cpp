@@ -207,7 +207,11 @@ void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std:
   entry->server = protocol;
   entry->item = item;
   const auto reading = std::make_shared<_FS_HANDLE>();
-  if (checks.postpone) entry->give_way = [reading](const GuardQuestion&) { reading->SetClose(); };
+  if (checks.postpone) {
+    entry->give_way = [reading, may_postpone = checks.may_postpone](const GuardQuestion&) {
+      if (may_postpone()) reading->SetClose();
+    };
+  }
   entry->run = [this, &self = *entry, protocol = std::move(protocol), checks = std::move(checks),
                 reading] {
     const auto overtaken = [&] { return self.move_went_first.load(); };

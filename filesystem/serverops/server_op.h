@@ -37,6 +37,7 @@ struct LeftoverChecks {
   // Called when a program waits for the name or the folder before all of the leftover has been read
   // back. May be empty.
   std::function<void()> postpone;
+  std::function<bool()> may_postpone;  // Asked as soon as one waits.
 };
 
 struct ServerMove {

@@ -474,6 +474,24 @@ TEST_P(PathIds, APartThatIsBeingReadBackKeepsNobodyFromItsPlace) {
   }
 }
 
+// The delete of its folder counts on that.
+TEST_P(PathIds, APartThatIsBeingReadBackGoesBeforeItsDeletedFolder) {
+  UploadWaitBudget::SetGraceForTest(100);
+  server->SetWritesInPlace(true);
+  server->MakeFolder("dir/sub");
+  Mount();
+  WriteAndHold("dir/sub/film", Document(1));
+  const auto reading = server->Hold(Op::kRead, "dir/sub/film", 1);
+  Sh("rm -r dir/sub");
+  ASSERT_TRUE(reading->WaitForArrival());
+  const auto move = std::async(std::launch::async, [this] { Sh("mv dir moved"); });
+  move.wait_for(std::chrono::seconds(1));  // It should not end.
+  reading->Open();
+  move.wait();
+  ExpectEverywhere({{"moved/", ""}});
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
 // The program itself has read only its end.
 TEST_P(PathIds, AnOldFileThatIsBeingReadBackKeepsItsFolderFromNobody) {
   UploadWaitBudget::SetGraceForTest(100);

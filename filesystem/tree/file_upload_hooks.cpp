@@ -102,6 +102,11 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& left) {
   checks.postpone = [weak = leftover.folder, target] {
     if (const std::shared_ptr<File> in = weak.lock()) in->PostponeLeftoverDelete(target);
   };
+  // The delete of the folder itself waits for this one.
+  checks.may_postpone = [weak = leftover.folder] {
+    const std::shared_ptr<File> in = weak.lock();
+    return in && !in->IsUnlinked();
+  };
   if (GetFileSystem()->IsGoingAway()) {  // One attempt must do.
     checks.retry_only_while_held = true;
     checks.may_still_hold = nullptr;
