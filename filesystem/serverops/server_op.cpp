@@ -322,11 +322,16 @@ DeleteOutcome RunLeftoverDelete(const std::shared_ptr<IProtocol_V2>& server,
     _FS_FILE_V2 found;
     const AERROR there = LookUpItem(*server, item.id, item, &found);
     if (there != AERROR::SUCCESS) return there == AERROR::NOT_SUPPORTED ? AERROR::SUCCESS : there;
-    const Whose whose =
-        ServerPlaces::Instance().CheckDelete(*server, item, found, checks.spared, reading);
+    ServerPlaces& places = ServerPlaces::Instance();
+    Whose whose = places.CheckDelete(*server, item, found, checks.spared, reading);
     if (whose == Whose::kUnknown && !reading->IsOpened()) {
-      checks.postpone();
-      return leave();
+      // What its end shows to be somebody else's keeps its name.
+      whose = places.CheckDelete(*server, item, found, checks.spared,
+                                 std::make_shared<_FS_HANDLE>(), ReadBack::kEnd);
+      if (whose == Whose::kUnknown || whose == Whose::kUndecided) {
+        checks.postpone();
+        return leave();
+      }
     }
     if (whose == Whose::kToStay) return leave();
     return ResultForRetry(whose);

@@ -110,7 +110,7 @@ ServerCopy ServerPlaces::KnownAt(const IProtocol_V2& server, const std::string& 
 
 Whose ServerPlaces::CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item,
                                 const _FS_FILE_V2& found, Spared spared,
-                                const std::shared_ptr<_FS_HANDLE>& handle) {
+                                const std::shared_ptr<_FS_HANDLE>& handle, ReadBack extent) {
   ServerCopy known = KnownAt(server, item.id);
   known.versions.push_back({item.size, item.mtime});
   if (spared != Spared::kOthersWork) known.landed.reset();  // It is no upload's rest.
@@ -118,8 +118,9 @@ Whose ServerPlaces::CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item,
   handle->context = item.ctx;
   unsigned long long whole = 0;
   _FS_FILE_V2 copy = found;
-  const Whose whose = JudgeContent(
-      server, item.id, &copy, [&] { return known.WhoseIs(server, item.id, copy, handle, &whole); });
+  const Whose whose = JudgeContent(server, item.id, &copy, [&] {
+    return known.WhoseIs(server, item.id, copy, handle, &whole, extent);
+  });
   if (whose == Whose::kOthers) {
     std::lock_guard lock(lock_);
     ServerCopy& place = NoteLocked(server, item.id);

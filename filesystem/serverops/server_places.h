@@ -67,7 +67,8 @@ class ServerPlaces {
   // `handle` is for reading it back, which ends when that is closed.
   Whose CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item, const _FS_FILE_V2& found,
                     Spared spared = Spared::kOthersWork,
-                    const std::shared_ptr<_FS_HANDLE>& handle = std::make_shared<_FS_HANDLE>());
+                    const std::shared_ptr<_FS_HANDLE>& handle = std::make_shared<_FS_HANDLE>(),
+                    ReadBack extent = ReadBack::kAll);
 
   // An upload has sent this there. Of several attempts with one content the longest and the last
   // count: the server's copy may end where either was cut.

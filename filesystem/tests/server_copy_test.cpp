@@ -534,10 +534,14 @@ TEST_P(SparedFile, IsSparedByWhatIsSavedBehindTheDelete) {
 }
 
 // What is there is no longer what the upload of the deleted file has left.
-TEST_P(SparedFile, IsSparedAlsoWhereAProgramDoesNotWaitUntilItIsReadBack) {
+TEST_P(SparedFile, KeepsItsNameAlsoWhereAProgramDoesNotWaitUntilItIsReadBack) {
   UploadWaitBudget::SetGraceForTest(100);
   server->SetWritesInPlace(true);
-  for (const char* command : {"mv x dir/doc", "mv dir moved"}) {
+  const std::pair<std::string, Tree> cases[] = {
+      {"! mv x dir/doc", {{"dir/", ""}, {"dir/doc", "theirs"}}},
+      {"mv dir moved", {{"moved/", ""}, {"moved/doc", "theirs"}}},
+  };
+  for (auto [command, expected] : cases) {
     SCOPED_TRACE(command);
     for (const char* name : {"dir/doc", "x"}) server->Put(name, "old");
     Mount();
@@ -554,14 +558,12 @@ TEST_P(SparedFile, IsSparedAlsoWhereAProgramDoesNotWaitUntilItIsReadBack) {
     ASSERT_TRUE(reading->WaitForArrival());
     Sh(command);
     ASSERT_TRUE(drive.Settle());
-    const Tree left = server->Content();
-    EXPECT_EQ(std::ranges::count(left, "theirs", &Tree::value_type::second), 1);
+    expected["x"] = "old";
+    EXPECT_EQ(server->Content(), expected);
     EXPECT_THAT(drive.events().ResultsOf(Event::kError), testing::Contains(AERROR::ALREADY_EXISTS));
     ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
     server->Heal();
-    for (const char* name : {"dir", "moved", "x"}) {
-      if (!server->IdOf(name).empty()) server->Remove(name);
-    }
+    server->Clear();
   }
 }
 
