@@ -567,6 +567,30 @@ TEST_P(SparedFile, KeepsItsNameAlsoWhereAProgramDoesNotWaitUntilItIsReadBack) {
   }
 }
 
+// The folder was lost while the upload into it was on its way, and others bring it back as well.
+TEST_P(SparedFile, IsSparedInAFolderThatIsMadeAgain) {
+  server->SetWritesInPlace(GetParam() == kStoredPaths);  // Else its folders are mere prefixes.
+  for (const std::string path : {"docs/new", "docs/edited"}) {
+    SCOPED_TRACE(path);
+    server->Put("papers/old", "x");
+    server->Put("docs/edited", "old");
+    Mount({.ini = "upload_retry_count=0\nfetch_file_info=600000"});
+    Sh("cat docs/edited");
+    server->SetReporting(false);
+    server->Remove("docs");
+    const auto folder = server->HoldAnswer(Op::kMakeDir, "docs", 1);
+    WriteFile(drive / path, "mine");
+    ASSERT_TRUE(folder->WaitForArrival());
+    server->Put(path, "theirs");
+    folder->Open();
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->ContentOf(path), "theirs");
+    EXPECT_EQ(EndsOf(path).back(), AERROR::ALREADY_EXISTS);
+    ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+    server->Clear();
+  }
+}
+
 using TimeSetHere = UploadTest;
 INSTANTIATE_FOR_KINDS(TimeSetHere, kRealIds, kStoredPaths);
 

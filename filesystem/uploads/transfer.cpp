@@ -307,6 +307,8 @@ AERROR Transfer::PutIntoLostFolder(IProtocol_V2& protocol, _FS_FILE_V2& stored, 
   const AERROR there = parent->BringBackFolder(begun_, &is_back);
   if (IsNotFound(there)) return AERROR::PATH_NOT_FOUND;
   if (there != AERROR::SUCCESS || !is_back || IsGivenUp()) return result;
+  ServerPlaces::Instance().NoteMayBeTaken(protocol, place);  // By whoever else has come back.
+  if (const AERROR refusal = CheckOthersWork(protocol)) return refusal;
   stored = item;
   return Put(protocol, stored);
 }
