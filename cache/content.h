@@ -6,10 +6,10 @@
 #include <string>
 #include <vector>
 
-#include "cache/range_set.h"
 #include "cache/space.h"
 #include "cache/sparse_file.h"
 #include "common/aerror.h"
+#include "common/range_set.h"
 #include "common/records.h"
 
 namespace cache {

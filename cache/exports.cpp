@@ -30,7 +30,7 @@ AERROR InitCache(const char* folder, unsigned long long limit, ICache_V2** out) 
   std::lock_guard lock(caches_mutex);
   std::unique_ptr<cache::DriveCache>& drive = caches[folder];
   try {
-    limit = std::min<unsigned long long>(limit, cache::kAnyFile.end);
+    limit = std::min<unsigned long long>(limit, kAnyFile.end);
     if (!drive) drive = std::make_unique<cache::DriveCache>(folder, limit);
   } catch (const std::system_error& error) {
     TS_LOG(ERROR, kLogCache, "Cannot start the cache in %s: %s", folder, error.what());

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "cache/range_set.h"
+#include "common/range_set.h"
 
 namespace cache {
 namespace {

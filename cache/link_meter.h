@@ -4,7 +4,7 @@
 #include <chrono>
 #include <mutex>
 #include <optional>
-#include "cache/range_set.h"
+#include "common/range_set.h"
 
 namespace cache {
 

@@ -2,9 +2,9 @@
 
 #include <utility>
 
-#include "cache/range_set.h"
 #include "common/log.h"
 #include "common/places.h"
+#include "common/range_set.h"
 #include "platform/disk.h"
 #include "platform/profile.h"
 

@@ -3,8 +3,8 @@
 #include <vector>
 
 #include "cache/link_meter.h"
-#include "cache/range_set.h"
 #include "cache/space.h"
+#include "common/range_set.h"
 #include "platform/clock.h"
 
 namespace cache {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "cache/range_set.h"
+#include "common/range_set.h"
 #include "platform/disk.h"
 
 namespace cache {

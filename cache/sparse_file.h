@@ -6,7 +6,7 @@
 #include <string>
 
 #include "cache/folder.h"
-#include "cache/range_set.h"
+#include "common/range_set.h"
 
 namespace cache {
 

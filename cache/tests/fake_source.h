@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "cache/cache.h"
-#include "cache/range_set.h"
+#include "common/range_set.h"
 
 namespace cache {
 

@@ -1,8 +1,6 @@
-#include "cache/range_set.h"
+#include "common/range_set.h"
 
 #include <iterator>
-
-namespace cache {
 
 void RangeSet::Add(Range range) {
   if (range.empty()) return;
@@ -58,5 +56,3 @@ RangeSet::Pieces::const_iterator RangeSet::FirstEndingAfter(long long offset) co
   if (next != pieces_.begin() && std::prev(next)->second > offset) return std::prev(next);
   return next;
 }
-
-}  // namespace cache

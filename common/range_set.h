@@ -5,8 +5,6 @@
 #include <map>
 #include <vector>
 
-namespace cache {
-
 inline constexpr long long kKiB = 1024;
 inline constexpr long long kMiB = 1024 * kKiB;
 
@@ -49,5 +47,3 @@ class RangeSet {
   Pieces pieces_;
   long long total_ = 0;
 };
-
-}  // namespace cache
