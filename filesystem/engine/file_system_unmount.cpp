@@ -86,6 +86,8 @@ void FileSystem::ReleaseLeftHandles() {
   if (uploads_stopped_) return;
   for (const HandleTable::Pointer& handle : handles_.All()) {
     if (Clock::now() >= UnmountDeadline()) return;
+    // Only its program knows whether all has come that is to replace what it has emptied.
+    if (handle->node->HasFormerContent()) continue;
     Handle id = handle->id;
     Release(id, handle->process);  // It logs its failure.
   }

@@ -71,7 +71,7 @@ AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, bool delete_on_close) 
   return result;
 }
 
-// After a write that found no room, vim puts back its backup. That may have been cut for the same
+// After a write that was refused, vim puts back its backup. That may have been cut for the same
 // reason; then the rest of it counts as missing. Who means that text saves it a second time.
 void FileOperation::FindCutBackup() {
   constexpr long long kBeginning = 1 << 16;  // What is compared.
@@ -82,12 +82,12 @@ void FileOperation::FindCutBackup() {
   const long long size = Size(), length = std::min(size, kBeginning);
   if (size >= emptied.former_size) return;
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
-  const bool is_cut = emptied.was_modified
+  const bool is_cut = HasUnsentFormerContent()
                           ? BeginsAsFormerContent(length)
                           : protocol && CompareWithCache(*protocol, BuildServerId(), length,
                                                          NewHandle()) != Whose::kOthers;
   lock.lock();
-  if (is_cut && use().emptied) use().emptied->NoteWrite(size, emptied.former_size, true);
+  if (is_cut && use().emptied) use().emptied->missing.Add({size, emptied.former_size});
 }
 
 // A program that has emptied the file has it back as it was until a close or fsync finds all that
@@ -97,8 +97,8 @@ AERROR FileOperation::ConfirmContent(bool* is_empty) {
   std::unique_lock lock(use().change_lock);
   if (!use().emptied) return AERROR::SUCCESS;
   *is_empty = Size() == 0;
-  if (use().emptied->IsCut() || (*is_empty && use().emptied->follows_refusal))
-    return AERROR::CACHE_WRITE_FAILED;
+  if (use().emptied->missing.total() > 0 || (*is_empty && use().emptied->follows_refusal))
+    return use().emptied->refusal;
   if (*is_empty) return AERROR::SUCCESS;
   use().emptied.reset();
   use().refused_process.reset();
@@ -108,7 +108,7 @@ AERROR FileOperation::ConfirmContent(bool* is_empty) {
   return AERROR::SUCCESS;
 }
 
-// At the last close. If the disk had no room for what was to take the place of the file's content,
+// At the last close. If a write was refused of what was to take the place of the file's content,
 // that comes back, and goes up if it hadn't yet. False when a new writer sees to it at his close.
 bool FileOperation::SettleEmptied() {
   FindCutBackup();
@@ -121,13 +121,15 @@ bool FileOperation::SettleEmptied() {
   if (HasProgramWriter()) return false;
   if (!use().emptied) return true;
   const Use::Emptied emptied = *std::exchange(use().emptied, {});
-  if (emptied.IsCut() && IsModified() && !IsUnlinked() &&
+  if (emptied.missing.total() > 0 && IsModified() && !IsUnlinked() &&
       GetState() != FILE_STATE::DELETE_PENDING) {
-    TS_LOG(WARNING, kLogFileSystem, "DISK-FULL path=%s -- the file has its former content again",
-           BuildPath('/').c_str());
+    TS_LOG(WARNING, kLogFileSystem,
+           "WRITE-REFUSED path=%s err=%s -- the file has its former content again",
+           BuildPath('/').c_str(), GetAERRORA(emptied.refusal));
+    const bool is_unsent = HasUnsentFormerContent();
     BringBackFormerContent();
     unsent().NoteContentBack(emptied.former_version);
-    if (!emptied.was_modified) SetUnmodified();
+    if (!is_unsent) SetUnmodified();
   }
   const auto delete_former = ForgetFormerContent();
   lock.unlock();

@@ -15,6 +15,7 @@
 #include <set>
 #include <string>
 
+#include "common/range_set.h"
 #include "filesystem/serverops/server_return.h"
 #include "filesystem/uploads/file_upload.h"
 
@@ -186,24 +187,19 @@ class FileOperation : public FileUpload {
     std::atomic<bool> newer_than_read = false;  // Another version has come since.
     std::atomic<long long> last_write_ms = 0;   // Of the steady clock.
     std::mutex change_lock;  // One write or truncation at a time, so that the size is never torn.
-    // A program has emptied the file, and no close or fsync has confirmed yet what takes the place
-    // of its former content, which is kept aside until then. Under the change lock.
+    // A program has emptied the file, and no close or fsync of its own has confirmed yet what takes
+    // the place of its former content, which is kept aside until then. Under the change lock.
     struct Emptied {
-      bool was_modified;
       unsigned long long former_version;
       long long former_size;
-      // By the process whose last write found no room. It may be putting back its backup, which may
+      // By the process whose last write was refused. It may be putting back its backup, which may
       // have been cut as well.
-      bool follows_refusal;
-      // What a full disk has refused since, and no later write has brought.
-      long long missing_from = 0;
-      long long missing_to = 0;
-
-      bool IsCut() const { return missing_from < missing_to; }
-      void NoteWrite(long long begin, long long end, bool refused);
+      bool follows_refusal = false;
+      RangeSet missing;  // What was refused since, and no later write has brought.
+      AERROR refusal = AERROR::CACHE_WRITE_FAILED;
     };
     std::optional<Emptied> emptied;
-    // Whose write a full disk has refused since the last emptying. Under that lock.
+    // Whose write was refused since the last emptying. Under that lock.
     std::optional<pid_t> refused_process;
 
     std::mutex open_lock;  // Guards what follows.
@@ -279,6 +275,7 @@ class FileOperation : public FileUpload {
                   _READDATA& request);
   AERROR ChangeContent(const Change& change, const std::function<AERROR()>& apply);
   AERROR EmptyLocked();
+  void NoteRefusedWrite(const _WRITEDATA& request, AERROR refusal);
   void NoteWrite();
 
   // file_unlink.cpp

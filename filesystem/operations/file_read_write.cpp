@@ -156,8 +156,11 @@ AERROR FileOperation::WriteFile(_FS_HANDLE_EXT* raw_handle, const char* buffer,
   }
   if (result == AERROR::SUCCESS) handle->has_written = true;
   if (result == AERROR::SUCCESS && done) *done = length;
-  // The kernel has put the bytes into its pages already, and would go on showing them.
-  if (result != AERROR::SUCCESS) DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
+  if (result != AERROR::SUCCESS) {
+    NoteRefusedWrite(request, *result);
+    // The kernel has put the bytes into its pages already, and would go on showing them.
+    DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
+  }
   return *result;
 }
 
@@ -168,13 +171,9 @@ AERROR FileOperation::WriteToCache(_WRITEDATA request) {
   const long long size = Size();
   if (request.offset == kAppend) request.offset = size;
   request.file_size = std::max(size, request.offset + request.length);
-  const AERROR stored = object->Write(&request);
-  const bool is_refused = stored == AERROR::CACHE_WRITE_FAILED;
-  if (use().emptied) {
-    use().emptied->NoteWrite(request.offset, request.offset + request.length, is_refused);
-    if (is_refused) use().refused_process = platform::tsfuse::RequestingPid();
-  }
-  if (stored != AERROR::SUCCESS) return stored;
+  if (const AERROR refusal = object->Write(&request)) return refusal;
+  if (use().emptied)
+    use().emptied->missing.Remove({request.offset, request.offset + request.length});
   // Only now: a failed write must not leave a tail that was never written.
   EditData([&](_FS_FILE_EXT& data) { data.size = request.file_size; });
   return AERROR::SUCCESS;
@@ -204,8 +203,8 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, bool by_
   bool is_kept_aside = false;
   const AERROR result = ChangeContent(change, [&] {
     // Not what was written through the same handle: a database empties its journal, which would
-    // undo what has been done since if it came back.
-    is_kept_aside = size == 0 && (use().emptied || !handle.has_written);
+    // undo what has been done since if it came back. And who begins with nothing loses nothing.
+    is_kept_aside = size == 0 && (use().emptied || (Size() > 0 && !handle.has_written));
     if (is_kept_aside) return EmptyLocked();
     // Unlike a complete file, a fetched beginning may have been evicted again.
     const std::shared_ptr<ICacheObj> object = GetCacheObject();
@@ -221,26 +220,23 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, bool by_
 
 // After a crash, too, the former content counts until something else is confirmed.
 AERROR FileOperation::EmptyLocked() {
-  Use::Emptied emptied =
-      use().emptied.value_or(Use::Emptied{.was_modified = IsModified(),
-                                          .former_version = unsent().ContentVersion(),
-                                          .former_size = Size()});
-  const AERROR result = EmptyContent();
-  if (result != AERROR::SUCCESS) return result;
+  Use::Emptied emptied = use().emptied.value_or(
+      Use::Emptied{.former_version = unsent().ContentVersion(), .former_size = Size()});
+  if (const AERROR failure = EmptyContent()) return failure;
   emptied.follows_refusal =
       std::exchange(use().refused_process, {}) == platform::tsfuse::RequestingPid();
-  emptied.missing_from = emptied.missing_to = 0;
+  emptied.missing = {};
   use().emptied = emptied;
-  return result;
+  return AERROR::SUCCESS;
 }
 
-void FileOperation::Use::Emptied::NoteWrite(long long begin, long long end, bool refused) {
-  if (refused) {
-    missing_from = IsCut() ? std::min(missing_from, begin) : begin;
-    missing_to = std::max(missing_to, end);
-  } else if (begin <= missing_from) {
-    missing_from = std::max(missing_from, end);
-  }
+void FileOperation::NoteRefusedWrite(const _WRITEDATA& request, AERROR refusal) {
+  std::lock_guard lock(use().change_lock);
+  if (!use().emptied) return;
+  const long long begin = request.offset == kAppend ? Size() : request.offset;
+  use().emptied->missing.Add({begin, begin + request.length});
+  use().emptied->refusal = refusal;
+  use().refused_process = platform::tsfuse::RequestingPid();
 }
 
 AERROR FileOperation::SetEndOfFile(_FS_HANDLE_EXT* handle, long long size) {

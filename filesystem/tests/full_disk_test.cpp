@@ -102,6 +102,55 @@ TEST_P(FullDisk, WhatAProgramWritesAfterAllCounts) {
   ExpectEverywhere({{"a", std::string(size, 'x')}});
 }
 
+// What was refused may come in any order.
+TEST_P(FullDisk, AGapThatSeveralWritesFillCostsNothing) {
+  server->Put("a", "old");
+  Mount();
+  const int fd = Empty("a");
+  const long long size = Fill(fd), piece = 512 << 10;
+  MakeRoom();
+  for (const long long offset : {size + piece, size})
+    EXPECT_EQ(pwrite(fd, piece_.data(), piece, offset), piece);
+  EXPECT_EQ(close(fd), 0);
+  ExpectEverywhere({{"a", std::string(size + 2 * piece, 'x')}});
+}
+
+TEST_P(FullDisk, AFileThatWasEmptyKeepsWhatHasCome) {
+  server->Put("log", "");
+  Mount();
+  const int fd = Empty("log");
+  const size_t size = Fill(fd);
+  close(fd);
+  ExpectEverywhere({{"log", std::string(size, 'x')}});
+}
+
+// Where a move would end the shares of what it replaces, the content goes up instead.
+TEST_P(FullDisk, AFileThatIsRenamedAsItIsWrittenGetsItsContentBack) {
+  server->ShowFeature(kFeatureMoveDropsReplaced);
+  for (const char* name : {"a", "b"}) server->Put(name, name);
+  Mount();
+  Sh("cat a b");
+  const int fd = Empty("a");
+  EXPECT_EQ(Rename("a", "b"), 0);
+  Fill(fd);
+  EXPECT_EQ(ErrnoOf(close(fd)), ENOSPC);
+  ExpectEverywhere({{"b", "a"}});
+}
+
+TEST_P(FullDisk, IsNotTheOnlyOneThatTakesNothing) {
+  server->Put("a", "old");
+  Mount();
+  Sh("cat a");
+  // On which new cache files would lie from now on.
+  ASSERT_EQ(Shell("mount -t tmpfs -o ro none " + disk_).status, 0);
+  const int fd = Empty("a");
+  EXPECT_EQ(ErrnoOf(write(fd, "new", 3)), EIO);
+  EXPECT_EQ(ErrnoOf(close(fd)), EIO);
+  EXPECT_EQ(umount2(disk_.c_str(), MNT_DETACH), 0);
+  ExpectEverywhere({{"a", "old"}});
+  EXPECT_EQ(server->Count(Op::kUpload), 0);
+}
+
 // Vim's copy of the old version finds no room either; with `!` it goes on, and puts that back.
 TEST_P(FullDisk, ABackupThatWasCutReplacesNothing) {
   server->Put("a", "the old text");

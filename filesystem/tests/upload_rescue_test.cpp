@@ -167,28 +167,41 @@ TEST_P(Rescue, AnEditOfAFileThatWasNeverReadIsKeptWhole) {
             Summary({{"busy", "x"}, {"open", content}, {"queued", content}}));
 }
 
-TEST_P(Rescue, AForcedUnmountInTheMidstOfASaveAlsoKeepsTheOneBefore) {
-  Mount();
-  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, 1, "unsent");
-  for (const char* name : {"sent", "unsent"}) WriteFile(drive / name, "saved");
-  ASSERT_TRUE(drive.Settle());
-  const pid_t writer = fork();
-  if (writer == 0) {
-    for (const char* name : {"sent", "unsent"}) {
-      const int fd = open((drive / name).c_str(), O_WRONLY | O_TRUNC);
-      if (write(fd, "half", 4) != 4) _exit(1);
+// The server's versions stay, as only the program knows whether its text is whole.
+TEST_P(Rescue, AnUnmountInTheMidstOfASaveAlsoKeepsTheOneBefore) {
+  const std::function<AERROR()> ways[] = {[this] { return drive.Unmount(true); },
+                                          [this] { return drive.Unmount(false); },
+                                          [this] { return drive.EndSession(); }};
+  const Tree on_server = {{"begun", "saved"}, {"sent", "saved"}, {"unsent", "first"}};
+  for (const auto& unmount : ways) {
+    server->Put("unsent", "first");
+    Mount();
+    const size_t kept_before = Journal("kept", "file").size();
+    server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, 1, "unsent");
+    for (const char* name : {"begun", "sent", "unsent"}) WriteFile(drive / name, "saved");
+    ASSERT_TRUE(drive.Settle());
+    const pid_t writer = fork();
+    if (writer == 0) {
+      open((drive / "begun").c_str(), O_WRONLY | O_TRUNC);
+      for (const char* name : {"sent", "unsent"}) {
+        const int fd = open((drive / name).c_str(), O_WRONLY | O_TRUNC);
+        if (write(fd, "half", 4) != 4) _exit(1);
+      }
+      for (;;) pause();
     }
-    for (;;) pause();
+    EXPECT_TRUE(Eventually([&] { return ReadFile(drive / "unsent") == "half"; }));
+    EXPECT_EQ(unmount(), AERROR::SUCCESS);
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+    EXPECT_EQ(server->Content(), on_server);
+    EXPECT_EQ(drive.Kept(), Tree({{"sent", "half"}, {"unsent", "half"}}));
+    Mount();
+    const Tree kept = {{"sent", "half"}, {"unsent", "saved"}};
+    EXPECT_TRUE(Eventually([&] { return drive.Kept() == kept; }));
+    EXPECT_EQ(Journal("kept", "file").size(), kept_before + 3);
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+    server->Clear();
   }
-  EXPECT_TRUE(Eventually([&] { return ReadFile(drive / "unsent") == "half"; }));
-  EXPECT_EQ(drive.Unmount(true), AERROR::SUCCESS);
-  kill(writer, SIGKILL);
-  waitpid(writer, nullptr, 0);
-  EXPECT_EQ(drive.Kept(), Tree({{"sent", "half"}, {"unsent", "half"}}));
-  Mount();
-  const Tree kept = {{"sent", "half"}, {"unsent", "saved"}};
-  EXPECT_TRUE(Eventually([&] { return drive.Kept() == kept; }));
-  EXPECT_EQ(Journal("kept", "file").size(), 3);
 }
 
 TEST_P(Rescue, WhatAFullDiskRefusesIsKeptAtTheNextStart) {

@@ -389,8 +389,9 @@ void NodeMove::EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
 }
 
 // Some servers delete what a move replaces, and with it the shares and versions that hang on it.
+// But of a file that a program has emptied, only they may have the former content.
 bool NodeMove::KeepsReplacedItem() const {
-  return ReplacesServerItem() && node_->IsContentCached() &&
+  return ReplacesServerItem() && node_->IsContentCached() && !node_->HasFormerContent() &&
          !(replaced_->Attributes() & kAttrTakesNoChanges) &&
          connector_->GetFeature() & kFeatureMoveDropsReplaced;
 }

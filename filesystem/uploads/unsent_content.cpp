@@ -19,7 +19,8 @@ void UnsentContent::DropRecord() {
 }
 
 bool UnsentContent::IsWorthKeeping() {
-  return !node_.IsFolder() && node_.IsModified() && !node_.IsUnlinked() &&
+  const bool has_come = node_.Size() > 0 || !node_.HasFormerContent();
+  return has_come && !node_.IsFolder() && node_.IsModified() && !node_.IsUnlinked() &&
          node_.GetState() != FILE_STATE::DELETE_PENDING && kept_version_ != version_ &&
          node_.IsCacheOpened();
 }
