@@ -1,6 +1,8 @@
 #include "ui/state/list_model.h"
 
 #include <algorithm>
+#include <climits>
+#include <functional>
 
 namespace ui {
 namespace {
@@ -12,11 +14,29 @@ constexpr int kGone = -1;
 // of the old picture, and one step that replaces all rows is quicker.
 constexpr int kMostSteps = 256;
 
-// Marks a longest rising subsequence: the rows that can stay where they are.
-std::vector<bool> findStaying(const std::vector<int>& targets) {
+// Of each row that is not gone: whether no heading has to pass it, or it another one.
+std::vector<bool> findUnpassed(const std::vector<int>& targets, const std::vector<bool>& headings) {
+  std::vector<bool> unpassed(targets.size());
+  const int size = static_cast<int>(targets.size());
+  for (int i = 0, above = -1; i < size; ++i) {
+    if (targets[i] == kGone || targets[i] < above) continue;
+    unpassed[i] = true;
+    if (headings[targets[i]]) above = targets[i];
+  }
+  for (int i = size - 1, below = INT_MAX; i >= 0; --i) {
+    if (targets[i] > below) unpassed[i] = false;
+    if (unpassed[i] && headings[targets[i]]) below = targets[i];
+  }
+  return unpassed;
+}
+
+// Marks a longest rising subsequence with all headings: the rows that can stay where they are.
+std::vector<bool> findStaying(const std::vector<int>& targets, const std::vector<bool>& headings) {
+  const std::vector<bool> unpassed = findUnpassed(targets, headings);
   std::vector<int> ends;  // Of the best subsequence of each length.
   std::vector<int> before(targets.size(), -1);
   for (int i = 0; i < std::ssize(targets); ++i) {
+    if (!unpassed[i]) continue;
     const auto end =
         std::ranges::lower_bound(ends, targets[i], {}, [&](int k) { return targets[k]; });
     if (end != ends.begin()) before[i] = *(end - 1);
@@ -32,15 +52,14 @@ std::vector<bool> findStaying(const std::vector<int>& targets) {
 }
 
 // About how many removals, moves and insertions lead to `size` rows.
-int countSteps(std::vector<int> targets, int size) {
+int countSteps(const std::vector<int>& targets, const std::vector<bool>& staying, int size) {
   int steps = 0;
-  for (size_t i = 0; i < targets.size(); ++i) {
-    steps += targets[i] == kGone && (i == 0 || targets[i - 1] != kGone);
-  }
-  std::erase(targets, kGone);
-  steps += static_cast<int>(std::ranges::count(findStaying(targets), false));
   std::vector<bool> known(size);
-  for (const int target : targets) known[target] = true;
+  for (size_t i = 0; i < targets.size(); ++i) {
+    const bool is_gone = targets[i] == kGone;
+    steps += is_gone ? i == 0 || targets[i - 1] != kGone : !staying[i];
+    if (!is_gone) known[targets[i]] = true;
+  }
   for (int i = 0; i < size; ++i) steps += !known[i] && (i == 0 || known[i - 1]);
   return steps;
 }
@@ -77,10 +96,22 @@ void KeyedListModel::apply(const std::vector<QString>& keys) {
     const auto place = places.find(entry.key);
     targets.push_back(place == places.end() ? kGone : std::exchange(*place, kGone));
   }
-  if (countSteps(targets, size) > kMostSteps) std::ranges::fill(targets, kGone);
+  std::vector<bool> headings(size);
+  for (int i = 0; i < size; ++i) headings[i] = isHeading({keys[i], i, true});
+  staying_ = findStaying(targets, headings);
+  const int steps = countSteps(targets, staying_, size);
+  if (steps > 0) emit rowsAboutToChange();
+  std::vector<int> movers;
+  for (size_t i = 0; i < targets.size(); ++i) {
+    if (targets[i] != kGone && !staying_[i]) movers.push_back(targets[i]);
+  }
+  if (steps > kMostSteps) {
+    std::ranges::fill(targets, kGone);
+    movers.clear();
+  }
 
   removeMissing(targets);
-  reorder(targets);
+  reorder(targets, std::move(movers));
   insertNew(keys, targets);
 
   std::vector<bool> changed(size);
@@ -98,6 +129,18 @@ void KeyedListModel::apply(const std::vector<QString>& keys) {
     first = last;
   }
   if (size != old_count) emit countChanged();
+  if (steps > 0) emit rowsHaveChanged();
+}
+
+QString KeyedListModel::landmarkAmong(int first, int last) const {
+  const int end = std::min(last + 1, static_cast<int>(staying_.size()));
+  int found = -1;
+  for (int i = std::max(first, 0); i < end; ++i) {
+    if (!staying_[i]) continue;
+    if (isHeading(entries_[i])) return entries_[i].key;
+    if (found < 0) found = i;
+  }
+  return found < 0 ? QString() : entries_[found].key;
 }
 
 void KeyedListModel::removeMissing(std::vector<int>& targets) {
@@ -113,12 +156,7 @@ void KeyedListModel::removeMissing(std::vector<int>& targets) {
   std::erase(targets, kGone);
 }
 
-void KeyedListModel::reorder(std::vector<int>& targets) {
-  const std::vector<bool> staying = findStaying(targets);
-  std::vector<int> movers;
-  for (size_t i = 0; i < targets.size(); ++i) {
-    if (!staying[i]) movers.push_back(targets[i]);
-  }
+void KeyedListModel::reorder(std::vector<int>& targets, std::vector<int> movers) {
   if (movers.empty()) return;
   std::ranges::sort(movers);
   std::vector<int> order = targets;

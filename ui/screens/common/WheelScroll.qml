@@ -4,6 +4,9 @@ import QtQuick 2.15
 WheelHandler {
     required property Flickable view
 
+    // It hears only what is over the content item. In a list that has long changed above, the rows
+    // lie far below that.
+    margin: Math.abs(view.originY)
     onWheel: {
         const top = view.originY - view.topMargin
         const bottom = view.originY + view.contentHeight + view.bottomMargin - view.height

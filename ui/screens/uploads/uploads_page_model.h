@@ -25,6 +25,7 @@ struct UploadsPageRow {
 
  public:
   bool operator==(const UploadsPageRow&) const = default;
+  bool isHeading() const { return !row.item && !row.spooled; }
 
   TS_FIELD(QString, key)
   UploadRowItem row;

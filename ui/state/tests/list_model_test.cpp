@@ -10,6 +10,7 @@ struct TestRow {
   QString key;
   int value = 0;
   bool operator==(const TestRow&) const = default;
+  bool isHeading() const { return key.endsWith('0'); }
 };
 Q_DECLARE_METATYPE(TestRow)
 
@@ -31,6 +32,7 @@ struct Mirror {
     });
     QObject::connect(&model, &Model::rowsMoved,
                      [this](QModelIndex, int from, int, QModelIndex, int before) {
+                       moved += rows[from].key;
                        rows.insert(rows.begin() + before, TestRow(rows[from]));
                        rows.erase(rows.begin() + from + (before <= from));
                        ++steps;
@@ -42,6 +44,7 @@ struct Mirror {
   }
 
   std::vector<TestRow> rows;
+  QString moved;
   int steps = 0;
 };
 
@@ -64,6 +67,20 @@ TEST(ListModel, TakesTheFewestSteps) {
     EXPECT_EQ(mirror.rows, rowsOf(keys)) << keys;
     EXPECT_EQ(mirror.steps, steps) << keys;
   }
+}
+
+// Else a view that shows the heading would follow the rows.
+TEST(ListModel, AHeadingStaysWhileManyRowsPassIt) {
+  ListModel<TestRow> model;
+  const Mirror mirror(model);
+  model.setRows(rowsOf("a0bcd"));
+  QString landmark;
+  QObject::connect(&model, &KeyedListModel::rowsAboutToChange,
+                   [&] { landmark = model.landmarkAmong(0, 4); });
+  model.setRows(rowsOf("abc0d"));
+  EXPECT_EQ(mirror.rows, rowsOf("abc0d"));
+  EXPECT_EQ(mirror.moved, "bc");
+  EXPECT_EQ(landmark, "0");
 }
 
 TEST(ListModel, AViewFollowsAnyChangeAlsoWithKeysTwice) {

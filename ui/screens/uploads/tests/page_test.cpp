@@ -1,6 +1,7 @@
 // The page and the pop-up in states that are hard to reach with real drives.
 #include <gmock/gmock.h>
 
+#include <QQuickItem>
 #include <QQuickWindow>
 
 #include "tests/support/support.h"
@@ -251,6 +252,36 @@ TEST_F(UploadsPage, OfTenThousandRowsOnlyThoseInSightAreMade) {
   ui.waitUntil("the batch",
                [&] { return agent_.sent.size() == 10'000 && !uploads_.state().batchTotal; });
   EXPECT_EQ(publications, 2);  // The clock stands.
+}
+
+TEST_F(UploadsPage, WhatSomebodyReadsStaysInItsPlaceWhileFilesGoUp) {
+  Driver& ui = show();
+  ui.resize(900, 600);
+  constexpr int kUnderWay = 5;
+  const auto send = [&](int file) { service_.progress(std::to_string(file), 1, 2); };
+  for (int file = 0; file < 100; ++file) service_.begin(std::to_string(file));
+  for (int file = 0; file < kUnderWay; ++file) send(file);
+  for (int file = 0; file < 10; ++file) service_.fail("failed" + std::to_string(file));
+  tick();
+  const QString read = "uploads.section.failed";
+  int done = 0;
+  for (const int distance : {300, 0}) {  // With others above it, and alone.
+    ui.scrollTo("uploads.list", read);
+    QQuickItem& list = ui.wait("uploads.list");
+    const auto place = [&] { return ui.wait(read).mapToItem(&list, {0, 0}).y(); };
+    list.setProperty("contentY", list.property("contentY").toDouble() + place() - distance);
+    for (const int at_once : {1, 1, kUnderWay, kUnderWay, kUnderWay, kUnderWay}) {
+      for (const int end = done + at_once; done < end; ++done) {
+        service_.finish(std::to_string(done));
+        send(done + kUnderWay);
+      }
+      tick();
+      ui.flush();
+      EXPECT_EQ(place(), distance) << at_once << " at once";
+    }
+    ui.wheel("uploads.list", -1);
+    EXPECT_GT(place(), distance);
+  }
 }
 
 TEST_F(UploadsPage, FilesOfOneNameAreToldApartByTheirFolders) {
