@@ -131,12 +131,12 @@ def main():
             for name in options.mounts:
                 kind, protocol = MOUNTS[name]
                 work.reset(served)
-                port = servers.port(protocol, delay)
+                address = servers.address(protocol, delay)
                 if timed:
-                    with kind(protocol, port, scratch) as mount:
+                    with kind(protocol, address, scratch) as mount:
                         measure(name, mount, timed, served, servers, table)
                 if MANY in options.steps and done == 0:  # It hardly varies.
-                    with kind(protocol, port, scratch) as mount:
+                    with kind(protocol, address, scratch) as mount:
                         measure_many(name, mount, table)
                 loads.append(os.getloadavg()[0])
         table.print(f"seconds; {delay} ms each way; load {min(loads):.1f} to {max(loads):.1f}")

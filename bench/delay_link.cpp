@@ -1,148 +1,117 @@
-// delay_link PORT PEER-PORT MILLISECONDS [KB/S]: passes a loopback port on to another and holds
-// every byte back for so long, each way. All connections share the KB/s of each way. Without them
-// it has to be faster than anything that is measured through it, which the tests' fault proxy is
-// not.
+// delay_link DEVICE MILLISECONDS [KB/S]: makes this machine's servers distant ones. Each packet
+// that leaves through the TUN device comes back so much later, so TCP sees the distance, and begins
+// slowly. All connections share the KB/s of each way. With the addresses of bench/servers.py:
+//
+//   client 127.0.0.2 -> 10.0.1.2   becomes   10.0.1.3 -> 127.0.0.1 server
+//   client 127.0.0.2 <- 10.0.1.2   becomes   10.0.1.3 <- 127.0.0.1 server
+//
+// Their sums are equal, and so the checksums stay right.
 #include <arpa/inet.h>
-#include <netinet/tcp.h>
-#include <sys/socket.h>
+#include <fcntl.h>
+#include <linux/if_tun.h>
+#include <net/if.h>
+#include <netinet/ip.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <deque>
-#include <functional>
 #include <mutex>
 #include <string>
 #include <thread>
-
-#include "platform/unique_fd.h"
 
 namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// One direction of the link.
+constexpr size_t kSegmentHeader = 10;  // virtio_net_hdr, which <linux/virtio_net.h> keeps from C++.
+
+// One direction of the line.
 class Way {
  public:
-  Way(int delay_ms, double kb_per_s) : delay_(delay_ms), bytes_per_s_(kb_per_s * 1000) {}
+  Way(int device, std::chrono::milliseconds delay, double kb_per_s)
+      : device_(device), delay_(delay), bytes_per_s_(kb_per_s * 1000) {}
 
-  std::chrono::milliseconds delay() const { return delay_; }
-  bool is_limited() const { return bytes_per_s_ > 0; }
-
-  // Returns when so many bytes more are through.
-  Clock::time_point Pass(size_t bytes) {
-    if (!is_limited()) return Clock::now();
-    const std::scoped_lock lock(mutex_);
-    const std::chrono::duration<double> time(bytes / bytes_per_s_);
-    free_ = std::max(free_, Clock::now()) + std::chrono::duration_cast<Clock::duration>(time);
-    return free_;
-  }
-
- private:
-  const std::chrono::milliseconds delay_;
-  const double bytes_per_s_;
-  std::mutex mutex_;
-  Clock::time_point free_;
-};
-
-// One direction of a connection.
-class Line {
- public:
-  explicit Line(Way& way) : way_(way) {}
-
-  void Carry(int from, int to) {
-    const std::jthread receiver([&] { Receive(from); });
-    bool open = true;
-    for (Piece piece; !(piece = Take()).bytes.empty();) {
-      std::this_thread::sleep_until(piece.due);
-      open = open && send(to, piece.bytes.data(), piece.bytes.size(), MSG_NOSIGNAL) >= 0;
-      if (!open) shutdown(from, SHUT_RDWR);
+  void Send(std::string packet) {
+    const Clock::time_point now = Clock::now();
+    if (bytes_per_s_ > 0) {
+      if (free_ > now + kLongestQueue) return;  // It is lost, as on a real line.
+      const std::chrono::duration<double> time(packet.size() / bytes_per_s_);
+      free_ = std::max(free_, now) + std::chrono::duration_cast<Clock::duration>(time);
     }
-    shutdown(to, SHUT_WR);
+    const std::scoped_lock lock(mutex_);
+    packets_.push_back({std::max(free_, now) + delay_, std::move(packet)});
+    changed_.notify_one();
+  }
+
+  void Deliver() {
+    for (;;) {
+      std::unique_lock lock(mutex_);
+      changed_.wait(lock, [&] { return !packets_.empty(); });
+      Packet packet = std::move(packets_.front());
+      packets_.pop_front();
+      lock.unlock();
+      std::this_thread::sleep_until(packet.due);
+      if (write(device_, packet.bytes.data(), packet.bytes.size()) < 0) perror("delay_link");
+    }
   }
 
  private:
-  // Like the window of a TCP connection.
-  static constexpr size_t kMostUnderWay = 16 << 20;
-  static constexpr size_t kLargestPiece = 120 << 10;  // Below what malloc maps anew each time.
-  static constexpr size_t kLimitedPiece = 8 << 10;    // So that the connections take turns.
-  static constexpr std::chrono::milliseconds kAhead{20};
+  static constexpr std::chrono::milliseconds kLongestQueue{250};
 
-  struct Piece {
+  struct Packet {
     Clock::time_point due;
-    std::string bytes;  // Empty at the end.
+    std::string bytes;
   };
 
-  void Receive(int from) {
-    char buffer[kLargestPiece];
-    for (ssize_t size = 1; size > 0;) {
-      size = read(from, buffer, way_.is_limited() ? kLimitedPiece : sizeof buffer);
-      const size_t received = std::max<ssize_t>(size, 0);
-      const Clock::time_point through = way_.Pass(received);
-      Piece piece{through + way_.delay(), std::string(buffer, received)};
-      std::unique_lock lock(mutex_);
-      under_way_ += piece.bytes.size();
-      pieces_.push_back(std::move(piece));
-      changed_.notify_one();
-      changed_.wait(lock, [&] { return under_way_ < kMostUnderWay; });
-      lock.unlock();
-      if (way_.is_limited()) std::this_thread::sleep_until(through - kAhead);
-    }
-  }
-
-  Piece Take() {
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return !pieces_.empty(); });
-    Piece piece = std::move(pieces_.front());
-    pieces_.pop_front();
-    under_way_ -= piece.bytes.size();
-    changed_.notify_one();
-    return piece;
-  }
-
-  Way& way_;
+  const int device_;
+  const std::chrono::milliseconds delay_;
+  const double bytes_per_s_;
+  Clock::time_point free_;
   std::mutex mutex_;
   std::condition_variable changed_;
-  std::deque<Piece> pieces_;
-  size_t under_way_ = 0;
+  std::deque<Packet> packets_;
 };
-
-// Calls bind or connect with a port of the loopback address.
-bool AtPort(int (*call)(int, const sockaddr*, socklen_t), int socket, int port) {
-  const sockaddr_in address = {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}};
-  return call(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
-}
-
-void Serve(platform::UniqueFd client, int peer_port, Way& up, Way& down) {
-  const platform::UniqueFd server(socket(AF_INET, SOCK_STREAM, 0));
-  if (!AtPort(connect, server.get(), peer_port)) return;
-  const int on = 1;
-  for (const int end : {client.get(), server.get()}) {
-    setsockopt(end, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-  }
-  const std::jthread answers([&] { Line(down).Carry(server.get(), client.get()); });
-  Line(up).Carry(client.get(), server.get());
-}
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc != 4 && argc != 5) {
-    fputs("usage: delay_link PORT PEER-PORT MILLISECONDS [KB/S]\n", stderr);
+  if (argc != 3 && argc != 4) {
+    fputs("usage: delay_link DEVICE MILLISECONDS [KB/S]\n", stderr);
     return EXIT_FAILURE;
   }
-  const platform::UniqueFd listener(socket(AF_INET, SOCK_STREAM, 0));
-  if (!AtPort(bind, listener.get(), atoi(argv[1])) || listen(listener.get(), SOMAXCONN) != 0) {
+  const double kb_per_s = argc == 4 ? atof(argv[3]) : 0;
+  const int device = open("/dev/net/tun", O_RDWR);
+  ifreq request = {};
+  request.ifr_flags = IFF_TUN | IFF_NO_PI | IFF_VNET_HDR;
+  strncpy(request.ifr_name, argv[1], IFNAMSIZ - 1);
+  // Large segments come undivided, which is faster than anything that is measured through it. But a
+  // limited line must be able to lose single packets.
+  const unsigned offload = kb_per_s > 0 ? 0 : TUN_F_CSUM | TUN_F_TSO4;
+  if (ioctl(device, TUNSETIFF, &request) != 0 || ioctl(device, TUNSETOFFLOAD, offload) != 0) {
     perror("delay_link");
     return EXIT_FAILURE;
   }
-  const double kb_per_s = argc == 5 ? atof(argv[4]) : 0;
-  Way up(atoi(argv[3]), kb_per_s), down(atoi(argv[3]), kb_per_s);
-  for (int client; (client = accept(listener.get(), nullptr, nullptr)) >= 0;) {
-    std::thread(Serve, platform::UniqueFd(client), atoi(argv[2]), std::ref(up), std::ref(down))
-        .detach();
+  const std::chrono::milliseconds delay(atoi(argv[2]));
+  Way up(device, delay, kb_per_s), down(device, delay, kb_per_s);
+  const std::jthread up_thread([&] { up.Deliver(); }), down_thread([&] { down.Deliver(); });
+
+  char buffer[kSegmentHeader + IP_MAXPACKET];
+  for (ssize_t size; (size = read(device, buffer, sizeof buffer)) > 0;) {
+    iphdr ip;
+    char* const header = buffer + kSegmentHeader;
+    memcpy(&ip, header, sizeof ip);
+    if (ip.version != 4) continue;
+    const uint32_t to = ntohl(ip.daddr);
+    const bool is_up = to % 2 == 0;
+    ip.saddr = htonl(is_up ? to + 1 : to - 1);
+    ip.daddr = htonl(is_up ? INADDR_LOOPBACK : INADDR_LOOPBACK + 1);
+    memcpy(header, &ip, sizeof ip);
+    (is_up ? up : down).Send(std::string(buffer, size));
   }
   perror("delay_link");
   return EXIT_FAILURE;

@@ -56,7 +56,7 @@ class Desktop:
         subprocess.run([CHECKOUT / "tools/session", "start"], check=True, **QUIET)
         Tessara.service = int(output_of("pgrep", "--oldest", "-x", "ts3svc"))
         for protocol in ("webdav", "sftp"):
-            record = drive_record(protocol, protocol, servers.port(protocol, 0))
+            record = drive_record(protocol, protocol, servers.address(protocol))
             data = {"local_item": True, "info": record}
             added = ask("--agent", cmd="add_drive", owner=token, data=data)["data"]["data"]["id"]
             drive = {"user": token, "id": added, "type": record["type"]}

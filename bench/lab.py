@@ -3,8 +3,8 @@ sees nothing of this one's files but the checkout, so SCRIPT must lie there; bui
 
 SCRIPT finds in its environment: DRIVE, the mounted drive; SERVED, the server's folder, where a
 colleague would work, with box and gdrive only by new files; STATE, the server's logs; LOGS, the
-drive's; SERVER_PID; and PORT, at which the drive reaches the server. bench/lab_scripts/ has scripts
-to run, each with its options, and common.sh, which they share.
+drive's; SERVER_PID; and HOST and PORT, at which the drive reaches the server. bench/lab_scripts/
+has scripts to run, each with its options, and common.sh, which they share.
 """
 import argparse
 import json
@@ -43,7 +43,6 @@ def read_options():
     add("--as-built", action="store_true", help="build nothing before")
     add("script", type=script_path, metavar="SCRIPT")
     add("arguments", nargs=argparse.REMAINDER, metavar="ARG")
-    parser.epilog = "The files of FTP pass by --rate and --delay: use --set RATE=KB/S there."
     return parser.parse_args()
 
 
@@ -52,7 +51,6 @@ class Drive(Tessara):
 
     def record(self):
         record = super().record()
-        record["mount_info"]["no_delayed_listing"] = True  # Others' work shows after 5 s.
         if self.sign_in:
             record["connect_info"] = self.sign_in
             values = {id: {"id": id, "value": False} for id in CLOUD_OPTIONS}
@@ -68,14 +66,14 @@ def serve_cloud(kind, servers, options):
     program = CHECKOUT / "build/tests/cloud_server"
     process = subprocess.Popen([program, kind, servers.folder], stdout=subprocess.PIPE, text=True)
     told = json.loads(process.stdout.readline())
-    servers.ports[kind, 0, 0] = told["port"]
+    servers.ports[kind] = told["port"]
     servers.pids[told["port"]] = process.pid
-    port = servers.port(kind, options.delay, options.rate)
+    host, port = servers.address(kind, options.delay, options.rate)
     endpoints = servers.scratch / "endpoints.ini"
-    endpoints.write_text(told["endpoints"].replace(f":{told['port']}", f":{port}"))
+    endpoints.write_text(told["endpoints"].replace(f"127.0.0.1:{port}", f"{host}:{port}"))
     os.environ["TS_ENDPOINTS"] = str(endpoints)
     SETTINGS.mkdir(parents=True)
-    (SETTINGS / "ts3svc.ini").write_text(f"[AUTH]\nURL=http://127.0.0.1:{told['port']}\n")
+    (SETTINGS / "ts3svc.ini").write_text(f"[AUTH]\nURL=http://127.0.0.1:{port}\n")
     Drive.sign_in = told["sign_in"]
 
 
@@ -88,12 +86,11 @@ def run(options, scratch):
         serve_cloud(options.type, servers, options)
     else:
         servers.serve(options.type, options.server or PROGRAMS[options.type])
-    server_pid = servers.pids[servers.port(options.type, 0)]
-    port = servers.port(options.type, options.delay, options.rate)
-    with Drive(options.type, port, scratch) as drive:
+    address = host, port = servers.address(options.type, options.delay, options.rate)
+    with Drive(options.type, address, scratch) as drive:
         places = {"DRIVE": drive.path, "SERVED": served, "STATE": scratch, "LOGS": LOGS}
-        numbers = {"SERVER_PID": server_pid, "PORT": port}
-        environment = {name: str(value) for name, value in (places | numbers).items()}
+        server = {"SERVER_PID": servers.pids[port], "HOST": host, "PORT": port}
+        environment = {name: str(value) for name, value in (places | server).items()}
         command = ["bash", options.script, *options.arguments]
         return subprocess.run(command, env=os.environ | environment).returncode
 

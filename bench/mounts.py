@@ -24,8 +24,9 @@ def children_of(pid):
     return [int(child) for child in output_of("pgrep", "-P", str(pid)).split()]
 
 
-def url_of(protocol, port):
-    return f"{'http' if protocol == 'webdav' else protocol}://127.0.0.1:{port}/"
+def url_of(protocol, address):
+    host, port = address
+    return f"{'http' if protocol == 'webdav' else protocol}://{host}:{port}/"
 
 
 def ask(*options, **request):
@@ -35,11 +36,12 @@ def ask(*options, **request):
     return json.loads(done.stdout) if done.returncode == 0 else None
 
 
-def drive_record(name, protocol, port):
-    sign_in = {"url": url_of(protocol, port), "user": USER, "password": PASSWORD}
+def drive_record(name, protocol, address):
+    sign_in = {"url": url_of(protocol, address), "user": USER, "password": PASSWORD}
+    mount_info = {"name": name, "mount_type": "network drive", "remote_root": "/"}
     return {
         "type": "dav" if protocol == "webdav" else protocol,
-        "mount_info": {"name": name, "mount_type": "network drive", "remote_root": "/"},
+        "mount_info": mount_info | {"no_delayed_listing": True},  # As the window adds it.
         "connect_info": {"values": {id: {"id": id, "value": sign_in[id]} for id in sign_in}},
         "option_info": {"values": {}},
         "protocol_info": {},
@@ -52,10 +54,10 @@ class Mount:
     program = None  # What must be installed.
     is_ours = False
 
-    def __init__(self, protocol, port, scratch):
-        self.protocol, self.port, self.scratch = protocol, port, scratch
+    def __init__(self, protocol, address, scratch):
+        self.protocol, self.address, self.scratch = protocol, address, scratch
         self.path, self.cache = Path("/Volumes/Bench"), scratch / "cache"
-        self.url = url_of(protocol, port)
+        self.url = url_of(protocol, address)
         self.pid = None
 
     def start(self):
@@ -112,7 +114,7 @@ class Tessara(Mount):
         return next(pid for pid in children_of(Tessara.service) if pid not in others)
 
     def record(self):
-        record = drive_record("Bench", self.protocol, self.port)
+        record = drive_record("Bench", self.protocol, self.address)
         record["mount_info"]["osx_mount_path"] = str(self.path)
         record["protocol_info"] = {"pid": "bench", "drive_id": "bench"}
         return record
@@ -145,11 +147,12 @@ class Sshfs(Mount):
     program = "sshfs"
 
     def start(self):
+        host, port = self.address
         options = (
-            f"port={self.port},password_stdin,StrictHostKeyChecking=no,"
+            f"port={port},password_stdin,StrictHostKeyChecking=no,"
             "UserKnownHostsFile=/dev/null,Ciphers=aes128-gcm@openssh.com"
         )
-        source = f"{USER}@127.0.0.1:/"
+        source = f"{USER}@{host}:/"
         return self.spawn("sshfs", "-f", "-o", options, source, self.path, text=PASSWORD + "\n").pid
 
 
@@ -160,7 +163,8 @@ class Rclone(Mount):
         if self.protocol == "webdav":
             server = [f"--webdav-url={self.url}", "--webdav-vendor=other"]
         else:
-            server = ["--sftp-host=127.0.0.1", f"--sftp-port={self.port}", "--sftp-shell-type=none"]
+            host, port = self.address
+            server = [f"--sftp-host={host}", f"--sftp-port={port}", "--sftp-shell-type=none"]
         return self.spawn(
             *("rclone", "mount", f":{self.protocol}:", self.path, "--config=", *server),
             f"--{self.protocol}-user={USER}",

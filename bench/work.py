@@ -27,6 +27,10 @@ def fill(folder, contents):
 
 def lay_out(served):
     """What the steps only read."""
+    fill(served / "letters", (os.urandom(20 * KIB) for _ in range(200)))
+    two_days_ago = time.time() - 2 * 24 * 3600
+    for letter in (served / "letters").iterdir():
+        os.utime(letter, (two_days_ago, two_days_ago))
     fill(served / "list", (b"%d\n" % number for number in range(2000)))
     for number in range(200):
         fill(served / f"tree/folder-{number}", (b"x" * size for size in range(1, 21)))
@@ -103,6 +107,18 @@ def listing(title, options, name):
     return step
 
 
+def open_small(drive, served):
+    def read_all(folder):
+        return [(folder / f"letters/file-{number}").read_bytes() for number in range(200)]
+
+    for title, pause in (("open and read 200 files of 20 KiB, cold", 0), ("... 6 s later", 6)):
+        time.sleep(pause)
+        watch = Stopwatch()
+        got = read_all(drive)
+        yield title, watch.seconds()
+        expect(got == read_all(served), "the bytes differ")
+
+
 def read(drive, served):
     for title in ("read 256 MiB, cold", "read it again"):
         watch = Stopwatch()
@@ -165,6 +181,7 @@ SCATTERED = [number * 40503 % 65536 * 4 * KIB for number in range(1, 1001)]
 STEPS = {
     "list": listing("`ls -l` of 2,000 files, cold", "-l", "list"),
     "tree": listing("`ls -lR` of 200 folders of 20 files, cold", "-lR", "tree"),
+    "open": open_small,
     "read": read,
     "scattered": blocks("1,000 scattered reads of 4 KiB, cold", "scattered.bin", SCATTERED),
     "tail": blocks("first byte at 1,023 MiB of 1 GiB", "big.bin", [1023 * MIB]),
