@@ -30,8 +30,9 @@ class ReadWindow {
     const double in_one_round_trip = static_cast<double>(size) * opening.count() / 2 / rest.count();
     const auto wanted =
         static_cast<long long>(std::clamp(kHeadroom * in_one_round_trip, kSmallest, kLargest));
-    // A read that took few round trips was too short to show all that the line holds.
-    if (wanted > bytes_ || wanted < size) bytes_ = wanted;
+    // TCP begins slowly, so a read of few round trips doesn't show all that the line holds.
+    constexpr int kSlowStart = 10;
+    if (wanted > bytes_ || rest > kSlowStart * opening / 2) bytes_ = wanted;
   }
 
  private:
