@@ -31,12 +31,12 @@ bool KnownHost::Guard(CURL* curl) {
 
 int KnownHost::Judge(CURL*, const curl_khkey*, const curl_khkey*, curl_khmatch match, void* self) {
   auto& host = *static_cast<KnownHost*>(self);
-  host.has_met_ = true;
-  if (match == CURLKHMATCH_OK) return CURLKHSTAT_FINE;
   const std::string& file = host.file_;
   // A key of another algorithm than the recorded one counts as missing too.
-  const bool first_contact = access(file.c_str(), F_OK) != 0 || ReadWholeFile(file) == "";
-  if (match == CURLKHMATCH_MISSING && first_contact) return CURLKHSTAT_FINE_ADD_TO_FILE;
+  const bool first_contact = match == CURLKHMATCH_MISSING &&
+                             (access(file.c_str(), F_OK) != 0 || ReadWholeFile(file) == "");
+  host.has_met_ = match == CURLKHMATCH_OK || first_contact;
+  if (host.has_met_) return first_contact ? CURLKHSTAT_FINE_ADD_TO_FILE : CURLKHSTAT_FINE;
   TS_LOG(ERROR, kLogProtocol,
          "the server's host key has changed; remove [%s] to accept the new one", file.c_str());
   return CURLKHSTAT_REJECT;

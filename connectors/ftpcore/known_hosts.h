@@ -19,7 +19,8 @@ class KnownHost {
   // no place to record it.
   [[nodiscard]] bool Guard(CURL* curl);
 
-  // Whether the server has shown its key since the last Forget. What comes next is the sign-in.
+  // Whether the server has shown the right key since the last Forget. Only then does the sign-in
+  // follow: a stranger is sent nothing.
   bool has_met() const { return has_met_; }
   void Forget() { has_met_ = false; }
 

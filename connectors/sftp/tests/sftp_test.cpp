@@ -211,7 +211,10 @@ TEST_F(Sftp, RefusesAChangedHostKeyButNotANeighbourOnAnotherPort) {
     Item file;
     file.name = "file";
     const bool is_sure = result == AERROR::CERT_NEED_CONFIRM;
-    EXPECT_EQ(drive_->Upload(root_, &file, "x"), is_sure ? result : AERROR::TIMEDOUT) << algorithm;
+    for (int i = 0; i < 4; ++i) {  // The password is never to blame.
+      EXPECT_EQ(drive_->Upload(root_, &file, "x"), is_sure ? result : AERROR::TIMEDOUT)
+          << algorithm << i;
+    }
     EXPECT_EQ(drive_->message().empty(), is_sure) << drive_->message();
     Connection fresh(storage_.Drive());
     EXPECT_EQ(fresh.Connect(), result) << algorithm;
