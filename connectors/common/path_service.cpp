@@ -6,7 +6,8 @@
 
 namespace {
 constexpr char kJson[] = "application/json";
-}
+constexpr std::chrono::seconds kLongSilence{5};
+}  // namespace
 
 std::string PathService::OptionForm() {
   return forms::Form().Add(forms::Bandwidth()).Add(forms::ConnectionTimeout()).Text();
@@ -39,17 +40,23 @@ AERROR PathService::Read(const char* id, long long offset, long long length,
     is_refused = true;
     return AERROR::FAILED;
   };
+  std::chrono::nanoseconds silence{0};
   const auto fetch = [&](CURLImpl& curl) {
     curl.SetURL(link.url);
     curl.KeepOutOfLog();
     curl.SetRequest(link.method);
     curl.AddHeader("Content-Type", kJson);
     Sign(curl);
-    return Download(curl, read);
+    _CURLRTN answer = Download(curl, read);
+    silence = TransferProgress::Clock::now() - curl.progress().last_moved;
+    return answer;
   };
   const AERROR result = Ask("Read", fetch, {{http::k4xx, refused}});
   const AERROR outcome = read.ResultOrReadFailed(result);
-  const bool has_failed = outcome == AERROR::FILE_READ_FAILED || outcome == AERROR::TIMEDOUT;
+  // The host gives up a read for which no byte comes, long before the request itself would end.
+  const bool is_given_up = outcome == AERROR::READ_CANCELED && silence >= RetryPause(kLongSilence);
+  const bool has_failed =
+      is_given_up || outcome == AERROR::FILE_READ_FAILED || outcome == AERROR::TIMEDOUT;
   const bool is_taken = read.context().sink_error() == AERROR::SUCCESS;
   if (has_failed && is_taken && !is_refused) OnServerFailed(link);
   return outcome;

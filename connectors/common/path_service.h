@@ -39,8 +39,8 @@ class PathService : public OAuthService {
   virtual AERROR FindDownload(const std::string& id, const std::function<bool()>& cancelled,
                               Link* link) = 0;
 
-  // The server that the link leads to has failed, or isn't there. One that refuses a link, or whose
-  // content the host doesn't take, is well.
+  // The server that the link leads to has failed, isn't there, or has sent nothing until the host
+  // gave up. One that refuses a link, or whose content the host doesn't take, is well.
   virtual void OnServerFailed(const Link& /*link*/) {}
 
   // Query, with a wait and a new try after 429 and 503.

@@ -316,6 +316,23 @@ TEST(MountedPCloud, SavesKeepTheItem) {
   fake::ExpectSavesKeepTheItem(storage, storage.service());
 }
 
+TEST(MountedPCloud, AServerThatAcceptsAndSaysNothingIsLeftForAnother) {
+  test::SetSetting("FILESYSTEM", "read_timeout", "1000", "tsfs.ini");
+  PCloudStorage storage;
+  const std::string silent = "localhost:" + std::to_string(storage.service().port());
+  storage.service().SetBestServer(silent);
+  const auto is_silent = [=](const fake::Request& request) {
+    return request.Header("Host") == silent;
+  };
+  storage.service().Script({.path = "secret-link", .times = fake::kAlways, .where = is_silent},
+                           Fault::Hang());
+  storage.service().tree().Put("f", "data");
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
+  EXPECT_EQ(test::Shell("cat '" + drive / "f'").output, "data");
+  service.Unmount(drive);
+}
+
 TEST(MountedPCloud, OfAFileAndAFolderOfOneNameTheOneThatShowsGoes) {
   for (const char* age : {"fetch_list_async", "fetch_list_sync"}) {
     test::SetSetting("FILESYSTEM", age, "100", "tsfs.ini");
