@@ -123,7 +123,7 @@ class BackBlazeB2 : public HttpConnector {
                       UploadUrl* out);
   AERROR UploadUsingPost(const b2::Place& object, const std::string& content_type,
                          _UPLOADCTX& content, const Reader& read,
-                         const std::function<AERROR()>& check);
+                         const std::function<AERROR()>& check = {});
   AERROR UploadLargeFile(const FileToSend& file, ReplacedVersion& replaced, const Reader& read);
   AERROR FillLargeFile(const std::string& file_id, const FileToSend& file,
                        ReplacedVersion& replaced, const Reader& read);

@@ -34,8 +34,7 @@ AERROR BackBlazeB2::CreateDirectory(const char* parent, _FS_FILE_V2* record, cha
     b2::TakeSizeAndTimes(placeholder, record);
   };
   _UPLOADCTX nothing(nullptr, nullptr, 0, 0);
-  return UploadUsingPost(placeholder_place, get_mime_type_from_ext(record->name), nothing, read,
-                         [] { return AERROR::SUCCESS; });
+  return UploadUsingPost(placeholder_place, get_mime_type_from_ext(record->name), nothing, read);
 }
 
 // B2 says of each of these no more than that the request is bad.

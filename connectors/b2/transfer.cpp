@@ -89,7 +89,6 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   _FS_FILE_V2 holder;
   const bool must_be_new = record->id.empty();
   const auto check_name = [&] {
-    if (!must_be_new) return AERROR::SUCCESS;
     const AERROR look = FindNamed(object, &holder);
     record->id = holder.id;
     if (look == AERROR::FILE_NOT_FOUND) return AERROR::SUCCESS;
@@ -106,15 +105,15 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
       return result;
     };
     ReplacedVersion replaced(look, [this] { return unmounting(); });
-    if (const AERROR taken = check_name()) return taken;
-    if (const AERROR noted = must_be_new ? AERROR::SUCCESS : replaced.Note()) return noted;
+    if (const AERROR refused = must_be_new ? check_name() : replaced.Note()) return refused;
     const AERROR result = UploadLargeFile(
         {object, record->size, part_size, std::move(handle), source}, replaced, read);
     if (result == AERROR::ALREADY_EXISTS && must_be_new) record->id = holder.id;
     return result;
   }
   _UPLOADCTX content(std::move(handle), source, 0, record->size);
-  return UploadUsingPost(object, get_mime_type_from_ext(record->name), content, read, check_name);
+  return UploadUsingPost(object, get_mime_type_from_ext(record->name), content, read,
+                         must_be_new ? check_name : std::function<AERROR()>());
 }
 
 AERROR BackBlazeB2::GetUploadUrl(const char* name, const char* function, const JsonObject& body,
@@ -125,7 +124,8 @@ AERROR BackBlazeB2::GetUploadUrl(const char* name, const char* function, const J
   return Call(name, function, body, OnJson(read));
 }
 
-// `check` is asked last of all before each attempt.
+// `check`, where there is one, is asked last of all before each attempt: the service itself takes
+// any name.
 AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& content_type,
                                     _UPLOADCTX& content, const Reader& read,
                                     const std::function<AERROR()>& check) {
@@ -136,15 +136,20 @@ AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& cont
     curl.AddHeader("X-Bz-File-Name", URLEncode(object.rest, /*encode_slash=*/false));
     return Send(curl, content);
   };
+  const bool only_host_looks = HostCall::Current().has_look();
   for (int attempt = 1;; ++attempt) {
     AERROR result = GetUploadUrl("GetUploadUrl", "b2_get_upload_url",
                                  JsonOf({{"bucketId", object.bucket}}), &address);
-    if (result == AERROR::SUCCESS) result = check();
+    if (result == AERROR::SUCCESS && check) result = check();
     if (result != AERROR::SUCCESS) return result;
-    result = Query(__func__, send, OnSpentAddress(OnJson(read)), SpentAddress(), UploadErrors());
+    const HostCall::FreshLook look(check != nullptr);
+    _CURLRTN answer;
+    result = Query(__func__, send, OnSpentAddress(OnJson(read)), SpentAddress(), UploadErrors(),
+                   &answer);
+    // A file whose answer was lost is found by the check.
+    if (check && result == AERROR::RETRY && answer.code != CURLE_OK) result = AERROR::RETRY_UPLOAD;
     const bool is_late = result == AERROR::TIMEDOUT;
-    if (result != AERROR::RETRY_UPLOAD && (!is_late || HostCall::Current().has_look()))
-      return result;
+    if (result != AERROR::RETRY_UPLOAD && (!is_late || only_host_looks)) return result;
     if (attempt == kMostAttempts) return is_late ? result : AERROR::FAILED;
   }
 }

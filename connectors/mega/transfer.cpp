@@ -94,8 +94,8 @@ AERROR MEGA::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
   const char* const name = record->name.c_str();
   const std::string path = JoinPath(parent, name);
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", __func__, path.c_str());
-  if (flag == UPLOAD_FLAG::kNewName && Find(path)) return AERROR::ALREADY_EXISTS;
   for (int retries = 0; !IsClosed(handle); ++retries) {
+    if (flag == UPLOAD_FLAG::kNewName && Find(path)) return AERROR::ALREADY_EXISTS;
     const int status = TryUpload(parent, handle, *source, *record);
     if (status == kSdkOk) {
       TS_LOG(DEBUG, kLogProtocol, "Uploaded %s", name);

@@ -399,6 +399,23 @@ TEST_P(Conformance, AChangeThatABusyServiceHoldsUpIsRepeatedByWhoCanLookFirst) {
   }
 }
 
+// Where the service takes any name, only who looks again may repeat the upload.
+TEST_P(Conformance, ANewFileThatABusyServiceHoldsUpSparesWhatIsSavedMeanwhile) {
+  Connection& c = *connection_;
+  if (!storage_->RefuseWhileSomebodySaves(folder_.name, "new")) GTEST_SKIP() << "it is never busy";
+  Item mine;
+  mine.name = "new";
+  const AERROR result = c.Upload(folder_, &mine, "mine", {}, UPLOAD_FLAG::kNewName);
+  std::vector<Item> items;
+  ASSERT_EQ(c.List(folder_, &items), AERROR::SUCCESS);
+  std::vector<std::string> contents;
+  for (const Item& item : items) contents.push_back(c.Content(item));
+  EXPECT_THAT(contents, testing::Contains("theirs")) << GetAERRORA(result);
+  if (result == AERROR::SUCCESS) {
+    EXPECT_THAT(contents, testing::Contains("mine"));
+  }
+}
+
 // A drive is patient with a busy service, and not with one that fails: `cp -r` leaves out all that
 // belongs in a folder that it can't make.
 TEST_P(Conformance, AServiceThatStaysBusySaysSoToWhoWaits) {

@@ -39,6 +39,12 @@ class Storage {
   virtual bool RefuseNext(int /*status*/) { return false; }
   // The next change is answered with this status, whether `done` or not.
   virtual bool AnswerChange(int /*status*/, bool /*done*/) { return false; }
+  // The service is too busy for the next change, and at that moment somebody saves "theirs" under
+  // the name in the folder, which is the only one called so.
+  virtual bool RefuseWhileSomebodySaves(const std::string& /*folder*/,
+                                        const std::string& /*name*/) {
+    return false;
+  }
 };
 
 template <class T>

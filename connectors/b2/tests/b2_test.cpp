@@ -31,6 +31,18 @@ struct B2Storage : fake::FakeStorage<fake::B2> {
   std::string WrongSignIn() override { return SignIn({service().key().id, "wrong"}); }
   std::string Secret() override { return service().key().secret; }
   std::vector<std::string> WritableFolder() override { return {"box"}; }
+
+ protected:
+  // All its calls are POST.
+  fake::Match Change() const override {
+    return {.where = [](const fake::Request& request) {
+      return request.path.find("/b2_upload_") != std::string::npos ||
+             request.path.find("/b2_delete_") != std::string::npos;
+    }};
+  }
+  void SaveTheirs(const std::string& folder, const std::string& name) override {
+    service().Put(folder + "/" + name, "theirs");
+  }
 };
 
 class B2Test : public fake::CloudTest<B2Storage> {

@@ -33,6 +33,10 @@ struct MegaStorage : fake::FakeStorage<Mega> {
   // It speaks no HTTP.
   bool RefuseNext(int) override { return false; }
   bool AnswerChange(int, bool) override { return false; }
+
+ protected:
+  fake::Match Change() const override { return {.path = "/upload"}; }
+  Fault Busy() const override { return Fault::Answer(Mega::Error(-3)); }
 };
 
 class MegaTest : public fake::CloudTest<MegaStorage> {

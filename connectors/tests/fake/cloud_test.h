@@ -53,12 +53,29 @@ class FakeStorage : public test::Storage {
     return true;
   }
   bool AnswerChange(int status, bool done) override {
-    const auto is_change = [](const Request& request) {
-      return request.method != "GET" && request.method != "HEAD";
-    };
     const auto answer = [=](Response& response) { response = {status}; };
-    service_.Script({.where = is_change}, done ? Fault::Rewrite(answer) : Fault::Status(status));
+    service_.Script(Change(), done ? Fault::Rewrite(answer) : Fault::Status(status));
     return true;
+  }
+  bool RefuseWhileSomebodySaves(const std::string& folder, const std::string& name) override {
+    Fault busy = Busy();
+    busy.before = [=, this](Request&) { SaveTheirs(folder, name); };
+    service_.Script(Change(), std::move(busy));
+    return true;
+  }
+
+ protected:
+  virtual Match Change() const {
+    return {.where = [](const Request& request) {
+      return request.method != "GET" && request.method != "HEAD";
+    }};
+  }
+  virtual Fault Busy() const { return Fault::Status(429); }
+  virtual void SaveTheirs(const std::string& folder, const std::string& name) {
+    Tree& tree = service_.tree();
+    for (const Item& item : tree.Below(tree.root_id())) {
+      if (item.folder && item.name == folder) tree.AddFile(item.id, name, "theirs");
+    }
   }
 
  private:
