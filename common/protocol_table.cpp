@@ -15,22 +15,7 @@ constexpr unsigned kMicrosoft = kMisstatesSizes | kWindowsNames;
 // A library that is installed separately.
 constexpr const char* kBridge = "rclone_bridge";
 
-// A new connector is its folder in connectors/ and a row here. Where users sign in by browser, the
-// service also needs a row in standins/server/known_services.cpp. Besides, it can have a picture,
-// ui/assets/provider_icons/<type>.png, and new captions in its forms are translated in
-// ui/assets/i18n/protocol_forms/. The widget libraries show it as a cloud, unless
-// fileview/CMakeLists.txt names another kind.
-//
-// Before a drive changes a file it looks whose that is, and a moment later somebody else may save
-// it. So no change is repeated without another look (see HostCall):
-// - GET, HEAD, OPTIONS and PROPFIND pass for questions. Any other request that changes no item of
-//   the user's, such as one that opens an upload, calls CURLImpl::OnlyAsk.
-// - A delete, a move or an upload that one request carries out needs nothing, whatever is asked
-//   before: if the service is busy, the drive looks again and repeats the call.
-// - An upload in several requests (see PartUpload) replaces the old version only with the last. By
-//   then the look is old, so that request names the version that it replaces (If-Match); where the
-//   service compares none, ReplacedVersion looks again.
-// - A move that has to copy the file and delete the old one calls MoveObject.
+// What else a new connector needs stands in connectors/README.md.
 constexpr ProtocolRow kTable[] = {
     {"box", "store_box", "Box", kCommon, kOneUseTokens},
     {"dropbox", "store_dropbox", "Dropbox", kCommon},
