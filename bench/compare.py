@@ -1,7 +1,7 @@
 """Mounts one served folder with each program in turn, times the same work on it, and prints the
 medians as a Markdown table. Behind Tessara's figures stand their ratios to the best other program
 with the same protocol, and to the best of all; 1.0 or less is a win. It ends with 1 when Tessara
-gave a wrong result or none. With all programs a round takes about 2 minutes, and 6 with --delay 10.
+gave a wrong result or none. With all programs a round takes about 2 minutes, and 8 with --delay 10.
 """
 import argparse
 import collections

@@ -61,6 +61,7 @@ class Servers:
         for command in (
             f"tuntap add {device} mode tun",
             f"link set {device} up",
+            f"address add {network}.1/32 dev {device}",  # Else some take the machine for offline.
             f"route add {network}.2/31 dev {device} src 127.0.0.2",
         ):
             subprocess.run(["ip", *command.split()], check=True)
