@@ -1,6 +1,7 @@
 // cloud_server box|gdrive FOLDER: plays the service in memory, on a port of its own, and keeps a
 // copy of its files in FOLDER, of several with one name only one. New files there are a
-// colleague's, and it takes them. What it prints is for who mounts it.
+// colleague's, and it takes them. What it prints is for who mounts it. With LATE=MS in its
+// environment it stores what has come, and answers so much later.
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -61,6 +62,16 @@ template <class Module>
   service.OpenRoute("POST", "/token/", [&](const fake::Request&) {
     return fake::Response::Json(fake::Parse(service.SignInText())["results"]);
   });
+  if (const char* late = getenv("LATE")) {
+    const auto brings_content = [](const fake::Request& request) {
+      const std::string& path = request.path;
+      return request.method == "PUT"
+                 ? path.find("/upload") != path.npos
+                 : request.method == "POST" && path.find("/content") != path.npos;
+    };
+    service.Script({.times = fake::kAlways, .where = brings_content},
+                   fake::Fault::Late(std::chrono::milliseconds(atoi(late))));
+  }
   std::ostringstream endpoints;
   endpoints << std::ifstream(getenv("TS_ENDPOINTS")).rdbuf();
   std::cout << fake::ToText(fake::Object({{"port", service.port()},

@@ -45,10 +45,28 @@ struct _FS_HANDLE {
   enum State : int { kOpen = 1, kClosed = 3 };
 
   bool IsOpened() const { return state < kClosed; }
-  void SetClose() { state = kClosed; }
+  void SetClose() {
+    may_be_heard_out = false;
+    state = kClosed;
+  }
+  // The same, but for an upload of which nothing is left on this computer. The server carries that
+  // out, whatever becomes of the connection, so it goes on to the answer, and reads nothing more.
+  void SetCloseUnlessSent() {
+    may_be_heard_out = true;
+    state = kClosed;
+  }
+  // For whoever makes the transfer: whether it is to end now.
+  bool EndsTransfer(bool is_sent) {
+    if (IsOpened()) return false;
+    const bool goes_on = is_sent && may_be_heard_out;
+    if (goes_on) is_heard_out = true;
+    return !goes_on;
+  }
+  bool IsHeardOut() const { return is_heard_out && may_be_heard_out; }
 
   unsigned kind = kRead;
   std::atomic<int> state = kOpen;
+  std::atomic<bool> may_be_heard_out = false, is_heard_out = false;
   // The offset that the transfer has reached. A connector sets `kNothingStored` after an upload of
   // which the server has surely taken nothing.
   std::atomic<long long> position = 0;

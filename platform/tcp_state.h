@@ -10,6 +10,8 @@ namespace platform {
 
 // Bytes that were written and that the other machine hasn't acknowledged yet.
 long long UnacknowledgedBytes(int socket);
+// Those of them that this machine has not sent yet.
+long long UnsentBytes(int socket);
 
 // Whether an open connection leads nowhere: this machine no longer has the address that it starts
 // from, as after a change of network, or something was sent and the other machine has acknowledged

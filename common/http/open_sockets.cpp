@@ -136,6 +136,12 @@ long long OpenSockets::UnderWay() {
   return bytes;
 }
 
+long long OpenSockets::Unsent() {
+  long long bytes = 0;
+  for (const curl_socket_t socket : Present()) bytes += platform::UnsentBytes(socket);
+  return bytes;
+}
+
 void OpenSockets::GiveUp(curl_socket_t socket) {
   given_up_.push_back(socket);
   DropUnsentAtClose(socket, true);

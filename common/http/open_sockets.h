@@ -52,6 +52,9 @@ class OpenSockets {
   // Bytes that the handle has sent and that haven't arrived yet.
   long long UnderWay();
 
+  // Of those, the ones that have not even left this computer.
+  long long Unsent();
+
   // For a transfer that is given up: what hasn't arrived when its connections close never does. A
   // server that got the rest of an upload later would store it over the next one.
   void DropUnsent();

@@ -40,6 +40,17 @@ std::chrono::nanoseconds LimitOf(const TransferProgress& progress, bool has_arri
   return silent && !has_arrived ? limit / kPartOfLimitWhileSilent : limit;
 }
 
+bool IsRead(const TransferProgress& progress, long long uploaded, long long to_upload) {
+  return progress.source_ended || uploaded >= to_upload;
+}
+
+// Whether nothing of an upload is left on this computer. What is only unacknowledged may have
+// arrived.
+bool IsOut(const TransferProgress& progress, long long uploaded, long long to_upload) {
+  return !progress.connecting && IsRead(progress, uploaded, to_upload) && progress.sockets &&
+         progress.sockets->Unsent() == 0;
+}
+
 // Once nobody waits for the answers: a question after moments, and all else when the server leaves
 // questions unanswered. One that answers them may take its time for what it has been told to do.
 bool IsGivenUp(const TransferProgress& progress, TransferProgress::Clock::time_point now) {
@@ -93,7 +104,7 @@ bool Stalled(TransferProgress& progress, long long downloaded, long long uploade
     curl_easy_setopt(progress.curl, CURLOPT_DNS_CACHE_TIMEOUT, 0L);
     return false;
   }
-  const bool all_sent = (progress.source_ended || uploaded >= to_upload) && under_way == 0;
+  const bool all_sent = IsRead(progress, uploaded, to_upload) && under_way == 0;
   if (progress.stall_limit == 0s || waited < LimitOf(progress, has_arrived, all_sent)) return false;
   progress.line->NoteSilence(progress.last_moved);
   return true;
@@ -101,8 +112,11 @@ bool Stalled(TransferProgress& progress, long long downloaded, long long uploade
 
 int Watch(TransferProgress& progress, long long downloaded, long long uploaded,
           long long to_upload) {
-  progress.stalled |= !progress.Cancelled() && Stalled(progress, downloaded, uploaded, to_upload);
-  if (!progress.stalled && !progress.Cancelled()) return kContinue;
+  const bool cancelled = (progress.abort && progress.abort()) ||
+                         (progress.HandleClosed() &&
+                          progress.handle->EndsTransfer(IsOut(progress, uploaded, to_upload)));
+  progress.stalled |= !cancelled && Stalled(progress, downloaded, uploaded, to_upload);
+  if (!progress.stalled && !cancelled) return kContinue;
   if (progress.sockets) progress.sockets->DropUnsent();
   return kAbort;
 }
@@ -119,9 +133,9 @@ double BytesPerSecond(TransferProgress& progress, long long done) {
 
 void Report(TransferProgress& progress, long long total, long long done) {
   if (!progress.IsReported()) return;
-  progress.handle->progress(progress.total > 0 ? progress.total : total,
-                            progress.done_before + done, BytesPerSecond(progress, done),
-                            progress.handle->progress_context);
+  if (progress.total > 0) total = progress.total;
+  progress.handle->progress(total, std::min(progress.done_before + done, total),
+                            BytesPerSecond(progress, done), progress.handle->progress_context);
 }
 
 }  // namespace
@@ -153,11 +167,13 @@ size_t TransferProgress::SendPaced(curl_read_callback read, void* context, char*
 int _CURL_PROGRESS(void* context, curl_off_t, curl_off_t downloaded, curl_off_t upload_total,
                    curl_off_t uploaded) {
   auto& progress = *static_cast<TransferProgress*>(context);
-  if (progress.HandleClosed()) {
-    TS_LOG(MESSAGE, kLogFileSystem,
-           "%s: upload handle closed -- aborting the transfer (tessara3#1059)", __func__);
+  if (Watch(progress, downloaded, uploaded, upload_total) != kContinue) {
+    if (progress.HandleClosed()) {
+      TS_LOG(MESSAGE, kLogFileSystem,
+             "%s: upload handle closed -- aborting the transfer (tessara3#1059)", __func__);
+    }
+    return kAbort;
   }
-  if (Watch(progress, downloaded, uploaded, upload_total) != kContinue) return kAbort;
   const bool reports = uploaded > 0 && progress.IsReported() && progress.sockets;
   const long long under_way = reports ? progress.sockets->UnderWay() : 0;
   Report(progress, upload_total, Arrived(progress, uploaded, under_way));

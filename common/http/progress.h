@@ -17,6 +17,8 @@
 // for `stall_limit`, or for a part of that while the server keeps silent to others too. Only a
 // server that has the whole of a file to store, or something to copy, may take long to answer.
 //
+// A closed handle ends the transfer; but see _FS_HANDLE::SetCloseUnlessSent.
+//
 // An upload of which something has arrived would have to begin anew over another connection. It
 // keeps its own in an outage, until the server is heard on others.
 struct TransferProgress {

@@ -11,8 +11,8 @@ _UPLOADCTX::_UPLOADCTX(std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source, lon
 
 long long _UPLOADCTX::Read(char* buffer, size_t capacity) {
   begun_ = true;
-  if (handle_ && !handle_->IsOpened()) return -1;
   if (left() <= 0) return 0;
+  if (handle_ && !handle_->IsOpened()) return -1;
 
   _READDATA request;
   request.buffer = buffer;

@@ -66,7 +66,8 @@ AERROR Box::UploadInParts(const Target& target, std::shared_ptr<_FS_HANDLE> hand
 
   const std::string content = whole.Finish();
   const auto commit = [&](CURLImpl& curl) {
-    curl.SetAbort([&] { return releasing() || (handle && !handle->IsOpened()); });
+    curl.BindHandle(handle);
+    curl.SetProgressRange(record->size, record->size);
     AddDigest(curl, content);
     if (!target.tag.empty()) curl.AddHeader("If-Match", target.tag);
     return Perform(curl, "POST", session.commit_url, JsonOf({{"parts", sent}}));

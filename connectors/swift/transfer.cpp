@@ -144,7 +144,8 @@ AERROR Swift::UploadLargeObject(const std::string& path, const Content& content,
                 {{"multipart-manifest", "put"}},
                 {{"Content-Type", "application/json; charset=UTF-8"}}},
                content);
-    curl.SetAbort([&] { return !content.handle->IsOpened(); });
+    curl.BindHandle(content.handle);
+    curl.SetProgressRange(content.size, content.size);
     return curl.PerformPost(manifest.ToText());
   };
   const AERROR result = replaced.Replace([&] {

@@ -116,7 +116,7 @@ bool FileOperation::SettleEmptied() {
   if (!use().emptied) return true;
   lock.unlock();
   const UploadHold hold(*this);
-  jobs().WaitIfUploading(nullptr);
+  jobs().WaitIfUploading(nullptr, JobQueue::Changes::kContent);
   lock.lock();
   if (HasProgramWriter()) return false;
   if (!use().emptied) return true;
@@ -139,10 +139,8 @@ bool FileOperation::SettleEmptied() {
 
 void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
   if (!SettleEmptied()) return;
-  // An upload that is queued or running has all of the content: a write would have dropped it, or
-  // waited for it.
   // New times are left to this close by an upload that is just ending.
-  if (OutstandingUploadKind() != kNoUpload) return QueueTimeSync("QueueTimeSync");
+  if (FindJobs() && jobs().IsContentUnderWay()) return QueueTimeSync("QueueTimeSync");
   if (IsUploadDueAtClose(*handle)) return UploadAtClose();
 
   SettleUploadState();

@@ -250,7 +250,7 @@ AERROR FileOperation::ChangeContent(const Change& change, const std::function<AE
   const UploadHold hold(*this);
   bool abandoned = false;
   // An upload that this drops is queued again by the writer's close.
-  jobs().WaitIfUploading(&abandoned);
+  jobs().WaitIfUploading(&abandoned, JobQueue::Changes::kContent);
   if (abandoned) {
     TS_LOG(ERROR, kLogFileSystem,
            "%s: upload still in flight past the drain budget - failing the write instead of "

@@ -28,23 +28,23 @@ void Gate::Fail(AERROR result) {
   changed_.notify_all();
 }
 
-AERROR Gate::Pass(const _FS_HANDLE* handle) {
+AERROR Gate::Pass(const std::function<bool()>& is_cut) {
   std::unique_lock lock(mutex_);
   ++arrived_;
   changed_.notify_all();
   if (open_) return AERROR::SUCCESS;
   while (!changed_.wait_for(lock, 5ms, [this] { return open_; })) {
-    if (handle && !handle->IsOpened()) return AERROR::CANCEL;
+    if (is_cut && is_cut()) return AERROR::CANCEL;
   }
   return result_;
 }
 
 void CallScript::Fail(Op op, AERROR result, int times, const std::string& path) {
-  Add({op, path, times, false, [result](auto&, auto) { return result; }});
+  Add({op, path, times, false, [result](auto&, auto&) { return result; }});
 }
 
 void CallScript::FailAfterDoing(Op op, AERROR result, int times, const std::string& path) {
-  Add({op, path, times, true, [result](auto&, auto) { return result; }});
+  Add({op, path, times, true, [result](auto&, auto&) { return result; }});
 }
 
 void CallScript::Delay(Op op, std::chrono::milliseconds time) {
@@ -58,7 +58,8 @@ std::shared_ptr<Gate> CallScript::Hold(Op op, const std::string& path, int times
   const auto gate = std::make_shared<Gate>();
   std::lock_guard lock(mutex_);
   gates_.push_back(gate);
-  rules_.push_back({op, path, times, false, [gate](auto&, auto h) { return gate->Pass(h); }});
+  rules_.push_back(
+      {op, path, times, false, [gate](auto&, auto& is_cut) { return gate->Pass(is_cut); }});
   return gate;
 }
 
@@ -67,13 +68,18 @@ std::shared_ptr<Gate> CallScript::HoldAnswer(Op op, const std::string& path, int
   const auto gate = std::make_shared<Gate>();
   std::lock_guard lock(mutex_);
   gates_.push_back(gate);
-  rules_.push_back({op, path, times, true,
-                    [gate, hangs](auto&, auto h) { return gate->Pass(hangs ? nullptr : h); }});
+  rules_.push_back({op, path, times, true, [gate, hangs](auto&, auto& is_cut) {
+                      return gate->Pass(hangs ? IsCut() : is_cut);
+                    }});
   return gate;
 }
 
 void CallScript::OnCall(Op op, std::function<AERROR(const Call&)> hook) {
-  Add({op, kAnyPath, kAlways, false, [hook](const Call& call, auto) { return hook(call); }});
+  Add({op, kAnyPath, kAlways, false, [hook](const Call& call, auto&) { return hook(call); }});
+}
+
+void CallScript::OnAnswer(Op op, std::function<AERROR(const Call&)> hook) {
+  Add({op, kAnyPath, kAlways, true, [hook](const Call& call, auto&) { return hook(call); }});
 }
 
 void CallScript::Add(Rule rule) {
@@ -88,16 +94,16 @@ void CallScript::Heal() {
   gates_.clear();
 }
 
-AERROR CallScript::Before(const Call& call, const _FS_HANDLE* handle) {
-  return Apply(call, false, handle);
+AERROR CallScript::Before(const Call& call, const IsCut& is_cut) {
+  return Apply(call, false, is_cut);
 }
 
-AERROR CallScript::After(const Call& call, const _FS_HANDLE* handle) {
-  return Apply(call, true, handle);
+AERROR CallScript::After(const Call& call, const IsCut& is_cut) {
+  return Apply(call, true, is_cut);
 }
 
 // In the order in which they were given; the first failure spares the later ones.
-AERROR CallScript::Apply(const Call& call, bool after, const _FS_HANDLE* handle) {
+AERROR CallScript::Apply(const Call& call, bool after, const IsCut& is_cut) {
   std::unique_lock lock(mutex_);
   for (size_t i = 0, count = rules_.size(); i < count && i < rules_.size(); ++i) {
     Rule& rule = rules_[i];
@@ -105,7 +111,7 @@ AERROR CallScript::Apply(const Call& call, bool after, const _FS_HANDLE* handle)
     --rule.times;
     const Action action = rule.action;
     lock.unlock();
-    if (const AERROR result = action(call, handle)) return result;
+    if (const AERROR result = action(call, is_cut)) return result;
     lock.lock();
   }
   return AERROR::SUCCESS;

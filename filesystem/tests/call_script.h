@@ -36,7 +36,7 @@ class Gate {
 
  private:
   friend class CallScript;
-  AERROR Pass(const _FS_HANDLE* handle);
+  AERROR Pass(const std::function<bool()>& is_cut);
 
   std::mutex mutex_;
   std::condition_variable changed_;
@@ -60,8 +60,10 @@ class CallScript {
   std::shared_ptr<Gate> Hold(Op op, const std::string& path = kAnyPath, int times = kAlways);
   // The server does it, and the answer is held. `hangs`: also when the handle is closed.
   std::shared_ptr<Gate> HoldAnswer(Op op, const std::string& path, int times, bool hangs = true);
-  // Anything else: a result other than SUCCESS fails the call. No lock is held.
+  // Anything else: a result other than SUCCESS fails the call. No lock is held. OnAnswer: when the
+  // server has done it.
   void OnCall(Op op, std::function<AERROR(const Call&)> hook);
+  void OnAnswer(Op op, std::function<AERROR(const Call&)> hook);
   // Drops all rules and opens all gates.
   void Heal();
 
@@ -72,12 +74,13 @@ class CallScript {
 
  protected:
   void Record(const Call& call);
-  // CANCEL when the handle was closed meanwhile.
-  AERROR Before(const Call& call, const _FS_HANDLE* handle = nullptr);
-  AERROR After(const Call& call, const _FS_HANDLE* handle = nullptr);
+  // CANCEL once the caller no longer waits for it.
+  using IsCut = std::function<bool()>;
+  AERROR Before(const Call& call, const IsCut& is_cut = {});
+  AERROR After(const Call& call, const IsCut& is_cut = {});
 
  private:
-  using Action = std::function<AERROR(const Call&, const _FS_HANDLE*)>;
+  using Action = std::function<AERROR(const Call&, const IsCut&)>;
   struct Rule {
     Op op;
     std::string path;
@@ -87,7 +90,7 @@ class CallScript {
   };
 
   void Add(Rule rule);
-  AERROR Apply(const Call& call, bool after, const _FS_HANDLE* handle);
+  AERROR Apply(const Call& call, bool after, const IsCut& is_cut);
 
   mutable std::mutex mutex_;
   std::vector<Rule> rules_;

@@ -79,19 +79,11 @@ TEST_P(DoneOrTold, ABackupThatIsStillBeingSentOutlastsARefusedDocumentToo) {
       const auto gate = WriteAndHold("doc", "second");
       EXPECT_EQ(ReadFile(drive / "doc"), "second");
       if (refused) server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
-      // A new file begins again under that name where neither the server can move it nor an answer
-      // is to be heard.
-      const auto again = server->Hold(Op::kUpload, "doc~", 1);
       ASSERT_EQ(Rename("doc", "doc~"), 0);
       WriteFile(drive / "doc", "third");
-      if (is_new && Has(kFeatureStoredPathIds)) {
-        EXPECT_TRUE(again->WaitForArrival());
-      } else {
-        AwaitUploadings(2);
-      }
+      AwaitUploadings(2);
       ASSERT_EQ(Unlink("doc~"), 0);
       gate->Open();
-      again->Open();
       ASSERT_TRUE(drive.Settle());
       EXPECT_EQ(server->Content(), refused ? (Tree{{"doc~", "second"}}) : (Tree{{"doc", "third"}}));
       EXPECT_EQ(ErrorsOf("doc~").size(), told += refused);

@@ -26,7 +26,11 @@ std::string PathInId(const std::string& id) {
 
 }  // namespace
 
-MemoryServer::~MemoryServer() { listings_.clear(); }  // They use the rest of this.
+MemoryServer::~MemoryServer() {  // These use the rest of this.
+  Heal();
+  cut_uploads_.clear();
+  listings_.clear();
+}
 
 // ---- The items ----
 
@@ -403,7 +407,7 @@ AERROR MemoryServer::Read(const char* id, long long offset, long long length,
                           std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char**) {
   const Call call = {Op::kRead, PathForRules(id)};
   Record(call);
-  if (const AERROR result = Before(call, handle.get())) {
+  if (const AERROR result = Before(call, [&] { return !handle->IsOpened(); })) {
     return result == AERROR::CANCEL ? AERROR::READ_CANCELED : result;
   }
   Item item;
@@ -441,30 +445,36 @@ AERROR MemoryServer::Read(const char* id, long long offset, long long length,
   return After(call);
 }
 
+AERROR MemoryServer::MeetRules(const Call& call, const std::shared_ptr<_FS_HANDLE>& handle,
+                               std::string& data, const IsCut& is_cut) {
+  const AERROR result = Before(call, is_cut);
+  if (result == AERROR::SERVER_CONNECT_FAILED) {
+    data.clear();
+    handle->position = 0;
+  }
+  return result;
+}
+
+// One that is larger than a piece meets the rules after the first.
 AERROR MemoryServer::Receive(const Call& call, const std::shared_ptr<_FS_HANDLE>& handle,
                              ICacheIO* source, long long size, std::string& data) {
+  const auto is_cut = [&] { return !handle->IsOpened(); };
   std::string piece(std::min(kPiece, size), '\0');
-  bool first = true;
-  do {
+  while (std::ssize(data) < size) {
+    const bool is_first = data.empty();
     _READDATA read = {piece.data(), std::ssize(data), std::min(kPiece, size - std::ssize(data))};
     read.handle = handle;
     read.file_size = size;
-    if (read.length > 0 && (source->Read(&read) != AERROR::SUCCESS || read.done == 0)) {
+    if (is_cut() || source->Read(&read) != AERROR::SUCCESS || read.done == 0)
       return AERROR::UPLOAD_CANCELED;
-    }
     data.append(piece, 0, read.done);
     handle->position = data.size();
     if (handle->progress) handle->progress(size, data.size(), 0, handle->progress_context);
-
-    const AERROR result =
-        std::exchange(first, false) ? Before(call, handle.get()) : AERROR::SUCCESS;
-    if (result == AERROR::SERVER_CONNECT_FAILED) {
-      data.clear();
-      handle->position = 0;
-    }
-    if (!handle->IsOpened()) return AERROR::UPLOAD_CANCELED;
+    if (!is_first || size <= kPiece) continue;
+    const AERROR result = MeetRules(call, handle, data, is_cut);
+    if (is_cut()) return AERROR::UPLOAD_CANCELED;
     if (result != AERROR::SUCCESS) return result;
-  } while (std::ssize(data) < size);
+  }
   return AERROR::SUCCESS;
 }
 
@@ -501,27 +511,46 @@ AERROR MemoryServer::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> hand
     handle->position = _FS_HANDLE::kNothingStored;
     return AERROR::PENDING;
   }
+  if (!handle->IsOpened()) return AERROR::UPLOAD_CANCELED;
   Record(call);
   _FS_FILE_V2 stored = *rec;
+  const long long size = rec->size;
   if (flag == UPLOAD_FLAG::kNewName && in_place_) flag = UPLOAD_FLAG::kFileSystem;
   if (in_place_) {
-    const std::string beginning(reserves_length_ ? rec->size : 0, '\0');
+    const std::string beginning(reserves_length_ ? size : 0, '\0');
     if (const AERROR result = StoreUpload(parent, beginning, &stored, flag)) return result;
   }
 
   std::string data;
-  AERROR result = Receive(call, handle, source, rec->size, data);
-  if (result != AERROR::SUCCESS && !in_place_) return result;
-  if (reserves_length_) data.resize(rec->size);
-  const AERROR written = StoreUpload(parent, std::move(data), &stored, flag);
-  if (result == AERROR::SUCCESS) result = written;
-  if (written == AERROR::ALREADY_EXISTS) {
-    handle->position = _FS_HANDLE::kNothingStored;
-    rec->id = stored.id;
+  const AERROR received = Receive(call, handle, source, size, data);
+  if (received != AERROR::SUCCESS && !in_place_) return received;
+  const bool is_sent = received == AERROR::SUCCESS;
+  const auto is_cut = [&] { return handle->EndsTransfer(is_sent); };
+  // What has all arrived is stored, whatever becomes of the connection; and where uploads write in
+  // place, as it comes.
+  const bool outlives_cut = is_sent && !in_place_;
+  const auto carry_out = [=, this, folder = std::string(parent)]() mutable {
+    AERROR result = received;
+    if (is_sent && size <= kPiece)
+      result = MeetRules(call, handle, data, outlives_cut ? IsCut() : is_cut);
+    if (result != AERROR::SUCCESS && !in_place_) return UploadOutcome{result, {}};
+    if (reserves_length_) data.resize(size);
+    const AERROR written = StoreUpload(folder, std::move(data), &stored, flag);
+    if (written == AERROR::ALREADY_EXISTS) handle->position = _FS_HANDLE::kNothingStored;
+    return UploadOutcome{result == AERROR::SUCCESS ? written : result, stored};
+  };
+  auto server = std::async(outlives_cut ? std::launch::async : std::launch::deferred, carry_out);
+  while (server.wait_for(std::chrono::milliseconds(1)) == std::future_status::timeout) {
+    if (!is_cut()) continue;
+    lock.lock();
+    cut_uploads_.push_back(std::move(server));
+    return AERROR::UPLOAD_CANCELED;
   }
-  if (result == AERROR::SUCCESS) result = After(call, handle.get());
-  if (result == AERROR::SUCCESS) *rec = stored;
-  return result;
+  UploadOutcome outcome = server.get();
+  if (outcome.result == AERROR::ALREADY_EXISTS) rec->id = outcome.stored.id;
+  if (outcome.result == AERROR::SUCCESS) outcome.result = After(call, is_cut);
+  if (outcome.result == AERROR::SUCCESS) *rec = std::move(outcome.stored);
+  return outcome.result;
 }
 
 }  // namespace test

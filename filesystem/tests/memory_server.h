@@ -5,7 +5,8 @@
 // for ids it overwrites what has the name, unless that must be new. Only the kind with
 // kFeaturePathIds moves onto a taken name, unless that must be new. The kinds that report changes
 // tell with each download which version it is of; the others, like SFTP, only that the file ends
-// with it.
+// with it. An upload that has all arrived is carried out, also when its connection is cut before
+// the answer: after a standstill, too, and behind what has come in the meantime.
 #pragma once
 
 #include <atomic>
@@ -171,6 +172,10 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
     _FS_FILE_V2 record;
   };
   using Changes = std::vector<Change>;
+  struct UploadOutcome {
+    AERROR result;
+    _FS_FILE_V2 stored;
+  };
 
   // These expect the lock.
   bool IdsArePaths() const { return features_ & (kFeaturePathIds | kFeatureStoredPathIds); }
@@ -188,6 +193,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   AERROR Perform(const Call& call, const std::function<AERROR()>& act);
   AERROR MoveOnServer(const std::string& id, const std::optional<std::string>& folder_id,
                       _FS_FILE_V2* rec);
+  AERROR MeetRules(const Call& call, const std::shared_ptr<_FS_HANDLE>& handle, std::string& data,
+                   const IsCut& is_cut = {});
   AERROR Receive(const Call& call, const std::shared_ptr<_FS_HANDLE>& handle, ICacheIO* source,
                  long long size, std::string& data);
   AERROR StoreUpload(const std::string& folder_id, std::string data, _FS_FILE_V2* rec,
@@ -230,6 +237,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   std::map<std::string, std::string> options_;
   unsigned long long total_ = 100ULL << 30, used_ = 0;
   std::list<std::future<void>> listings_;
+  std::list<std::future<UploadOutcome>> cut_uploads_;
 
   std::mutex sink_mutex_;  // Held while the sink is called.
   IFileChanges* sink_ = nullptr;

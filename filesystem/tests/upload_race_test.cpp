@@ -56,6 +56,55 @@ TEST_P(UploadRace, NoChangeWaitsForTheEndOfAnUpload) {
   }
 }
 
+// The server has been sent all, and carries it out late, or has done so and answers late.
+TEST_P(UploadRace, WhatIsAllSentIsHeardOutBeforeAnythingElseReachesTheServer) {
+  UploadWaitBudget::SetGraceForTest(30);
+  const struct {
+    const char* command;
+    Tree expected;
+  } cases[] = {
+      {"rm old new", {}},
+      {"for name in old new; do rm $name; printf anew > $name; done",
+       {{"old", "anew"}, {"new", "anew"}}},
+      {"for name in old new; do printf 2 >> $name; printf 3 >> $name; done",
+       {{"old", "123"}, {"new", "123"}}},
+      {"for name in old new; do printf 2 >> $name; rm $name; done", {}},
+      {"for name in old new; do printf saved > x; mv x $name; done",
+       {{"old", "saved"}, {"new", "saved"}}},
+      {"mv other new; mv new old", {{"old", "other"}}},
+      {"mv new other; printf anew > new; mv old x", {{"other", "1"}, {"new", "anew"}, {"x", "1"}}},
+  };
+  enum Late { kStored, kAnswered, kAnsweredAtSecondAttempt };
+  for (const Late late : {kStored, kAnswered, kAnsweredAtSecondAttempt}) {
+    for (const auto& [command, expected] : cases) {
+      SCOPED_TRACE(command + std::to_string(late));
+      server->Put("old", "old");
+      server->Put("other", "other");
+      Mount();
+      std::vector<std::shared_ptr<Gate>> gates;
+      for (const std::string name : {"old", "new"}) {
+        if (late == kAnsweredAtSecondAttempt) server->Fail(Op::kUpload, AERROR::FAILED, 1, name);
+        gates.push_back(late == kStored
+                            ? server->Hold(Op::kUpload, name, 1)
+                            : server->HoldAnswer(Op::kUpload, name, 1, /*hangs=*/false));
+        WriteFile(drive / name, "1");
+        ASSERT_TRUE(gates.back()->WaitForArrival());
+      }
+      auto changed = std::async(std::launch::async, [&] { Sh(command); });
+      changed.wait_for(std::chrono::milliseconds(400));
+      for (const auto& gate : gates) gate->Open();
+      changed.get();
+      Tree all = expected;
+      if (std::string(command).find("other") == std::string::npos) all["other"] = "other";
+      ExpectEverywhere(all);
+      EXPECT_EQ(drive.events().Failures(), "");
+      ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+      server->Heal();
+      server->Clear();
+    }
+  }
+}
+
 // It has moved along with the folder, where the next upload waits for its turn, or looks at it.
 TEST_P(UploadRace, APartThatIsLeftOfADeletedFileKeepsNoFolder) {
   UploadWaitBudget::SetGraceForTest(100);
@@ -225,7 +274,6 @@ TEST_P(UploadRace, AFolderCanBeRemovedRightAfterItWasWritten) {
   EXPECT_EQ(drive.events().Failures(), "");
 }
 
-// Where ids last, such an upload is heard out, as only its answer tells what is to be deleted.
 TEST_P(UploadRace, AFolderGoesAfterTheUploadsOfItsDeletedFiles) {
   UploadWaitBudget::SetGraceForTest(100);
   for (const bool is_used : {false, true}) {
@@ -239,9 +287,7 @@ TEST_P(UploadRace, AFolderGoesAfterTheUploadsOfItsDeletedFiles) {
     for (const auto& gate : gates) gate->Open();
     ASSERT_TRUE(drive.Settle());
     EXPECT_EQ(server->Content(), is_used ? (Tree{{"d/", ""}, {"d/theirs", "theirs"}}) : Tree());
-    // Where ids are paths the folder has gone at once, and that one is another.
-    const bool is_told = is_used && !Has(kFeaturePathIds | kFeatureStoredPathIds);
-    if (is_told) {
+    if (is_used) {
       EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::DIR_NOT_EMPTY));
       EXPECT_TRUE(Eventually([&] { return Exists(drive / "d/theirs"); }));
     } else {

@@ -72,6 +72,7 @@ AERROR NodeMove::RenameFile() {
 
 void NodeMove::EndUpload(UploadRow& row) {
   row.dropped = row.file->jobs().WaitIfUploading(&row.running);
+  row.is_heard_out = !row.running && row.file->IsPutInFlight();
 }
 
 AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
@@ -455,7 +456,7 @@ void NodeMove::RetireReplaced() {
 
 void NodeMove::ShowUploadUnderNewName(const UploadRow& row, bool upload_due) {
   File& file = *row.file;
-  if (row.dropped || row.running) {
+  if (row.dropped || row.running || (row.is_heard_out && upload_due)) {
     row.End();
     if (row.running && !upload_due) file.ReportUploadBegin(UPLOAD_TYPE::kAsync);
   } else if (const auto failed = file.TakeShownFailedRow()) {

@@ -61,6 +61,7 @@ class NodeMove {
     std::string path;
     bool dropped = false;  // Its queued upload was taken back.
     bool running = false;  // Its upload goes on.
+    bool is_heard_out = false;
   };
 
   // What the end of a queued move must know, as this object has gone by then.

@@ -72,7 +72,7 @@ std::vector<NodeMove::UploadRow> NodeMove::EndUploadsBelow() {
         file->IsPutInFlight() && !(server_.ids_are_paths && file->jobs().AwaitUpload(cap));
   }
   for (const UploadRow& row : rows) {
-    if (row.running && server_.ids_are_paths) row.file->jobs().EndUploadForChange();
+    if (row.running && server_.ids_are_paths) row.file->jobs().CutUpload();
   }
   for (UploadRow& row : rows) {
     if (row.running && !server_.ids_are_paths) continue;

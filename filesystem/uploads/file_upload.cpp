@@ -39,9 +39,11 @@ void FileUpload::AbortUploads() {
 }
 
 void FileUpload::GiveWay(const GuardQuestion& question) {
-  // Where ids last, one that still runs for a deleted file is being heard out.
-  const bool is_given_up = IsUnlinked() && server().ids_are_paths;
-  if (question.folder_wanted || is_given_up) jobs().EndUploadForChange();
+  if (question.folder_wanted) {
+    jobs().CutUpload();
+  } else if (IsUnlinked()) {
+    jobs().EndUploadForChange();
+  }
 }
 
 void FileUpload::SettleUploadState() {
@@ -131,6 +133,7 @@ void FileUpload::SendAfterChange(Transfer& transfer) {
   // The move would put a part of a new file there, perhaps over a whole one.
   const bool may_move_part = transfer.snapshot.id.empty() && server().ids_are_paths;
   if (HasDeferredMove() && may_move_part && SendUnderNewName()) return;
+  if (transfer.has_sent_former && HasProgramWriter()) return;  // Whose close sees to it.
   RequeuePendingUpload();
 }
 

@@ -104,8 +104,10 @@ void JobQueue::EndUploadLocked() {
   node_.leftovers().ForgetSettledPutLocked();
   upload_place_.clear();
   dropped_asked_.reset();
-  gives_way_ = false;
-  if (CountJobsLocked(_ASYNCJOB::kUpload) == 0) node_.SetUploadState(UPLOAD_STATE::NONE);
+  const bool is_due = has_sent_former_ && !node_.IsUnlinked();  // At the writer's close.
+  gives_way_ = is_answered_ = has_sent_former_ = false;
+  if (CountJobsLocked(_ASYNCJOB::kUpload) == 0)
+    node_.SetUploadState(is_due ? UPLOAD_STATE::WAITING : UPLOAD_STATE::NONE);
 }
 
 void JobQueue::RetargetQueuedMoves(const std::string& old_id, const std::string& new_id) {
@@ -259,7 +261,9 @@ bool JobQueue::AwaitUpload(unsigned long long most_ms) {
 
 // True also when the program is being ended, which is no reason to end the upload.
 bool JobQueue::AwaitUploadLocked(Lock& lock, unsigned long long ms) {
-  const auto rests = [this] { return !IsPutInFlightLocked() || upload_pauses_; };
+  const auto rests = [this] {
+    return !IsPutInFlightLocked() || upload_pauses_ || IsUploadHeardOutLocked();
+  };
   const WaitResult result = WaitInterruptibly(changed_, lock, milliseconds(ms), rests);
   return result == WaitResult::kInterrupted || !IsPutInFlightLocked();
 }
@@ -267,6 +271,12 @@ bool JobQueue::AwaitUploadLocked(Lock& lock, unsigned long long ms) {
 void JobQueue::EndUploadForChange() {
   std::lock_guard lock(lock_);
   EndUploadForChangeLocked();
+}
+
+void JobQueue::CutUpload() {
+  std::lock_guard lock(lock_);
+  EndUploadForChangeLocked();
+  if (gives_way_) (sync_upload_ ? sync_upload_ : jobs_.front()->handle)->SetClose();
 }
 
 void JobQueue::EndUploadForChangeLocked() {
@@ -278,19 +288,31 @@ void JobQueue::EndUploadForChangeLocked() {
          node_.SnapshotFilename().c_str(), handle->position.load());
   gives_way_ = true;
   if (!sync_upload_) dropped_asked_ = jobs_.front()->asked;
-  handle->SetClose();
+  handle->SetCloseUnlessSent();
   changed_.notify_all();
 }
 
-// The server may still refuse the delete. Where uploads write in place, the file that it had is
-// then worth nothing but as a whole. And where ids last, only the server's answer tells what is to
-// be deleted, so one that has all of the content is heard out.
-void JobQueue::EndUploadOfDeleted() {
-  const ServerTraits server = node_.server();
-  if (server.writes_in_place && node_.HasServerId()) return;
-  const long long size = node_.Size();
+bool JobQueue::IsUploadHeardOutLocked() const {
+  if (!IsPutInFlightLocked() || is_answered_) return false;
+  return (sync_upload_ ? sync_upload_ : jobs_.front()->handle)->IsHeardOut();
+}
+
+bool JobQueue::HasSentFormerContent() {
   std::lock_guard lock(lock_);
-  if (server.ids_are_paths || !AwaitsOnlyAnswerLocked(size)) EndUploadForChangeLocked();
+  is_answered_ = IsUploadHeardOutLocked() && !has_sent_former_;
+  return has_sent_former_;
+}
+
+bool JobQueue::IsContentUnderWay() {
+  std::lock_guard lock(lock_);
+  return CountJobsLocked(_ASYNCJOB::kUpload, true) > 0 ||
+         (IsPutInFlightLocked() && !has_sent_former_);
+}
+
+// The server may still refuse the delete. Where uploads write in place, the file that it had is
+// then worth nothing but as a whole.
+void JobQueue::EndUploadOfDeleted() {
+  if (!node_.server().writes_in_place || !node_.HasServerId()) EndUploadForChange();
 }
 
 bool JobQueue::AwaitsOnlyAnswer() {
@@ -310,11 +332,14 @@ bool JobQueue::GivesWay() {
   return gives_way_;
 }
 
-bool JobQueue::WaitIfUploading(bool* abandoned) {
-  // A move or a save that was dropped would not come again, so those are waited for as well.
-  const auto busy = [this] {
-    return sync_upload_ || IsJobRunningLocked() || CountJobsLocked(_ASYNCJOB::kMove) > 0 ||
-           CountJobsLocked(_ASYNCJOB::kSave) > 0;
+bool JobQueue::WaitIfUploading(bool* abandoned, Changes changes) {
+  // Others are waited for as well, unless they themselves wait for the answer to an upload, and the
+  // content is no concern of theirs.
+  const auto busy = [&] {
+    const bool waits_for_moves = changes == Changes::kPlace || !IsUploadHeardOutLocked();
+    if (CountJobsLocked(_ASYNCJOB::kSave) > 0) return true;
+    if (waits_for_moves && CountJobsLocked(_ASYNCJOB::kMove) > 0) return true;
+    return (sync_upload_ || IsJobRunningLocked()) && !IsUploadHeardOutLocked();
   };
   Lock lock(lock_);
   if (!AwaitUploadLocked(lock, node_.UploadGraceMs())) EndUploadForChangeLocked();
@@ -322,6 +347,7 @@ bool JobQueue::WaitIfUploading(bool* abandoned) {
       gives_way_ ? node_.GetConfig().upload_cancel_timeout : node_.UploadDrainBudgetMs();
   const bool drained = WaitUploadDrain(lock, limit, busy, "async-jobs");
   if (abandoned) *abandoned = !drained;
+  if (drained && changes == Changes::kContent) has_sent_former_ = IsPutInFlightLocked();
   if (!drained || jobs_.empty()) return false;
   const Moment asked = jobs_.front()->asked;
   lock.unlock();
@@ -399,7 +425,7 @@ int JobQueue::AbortInflightUploads() {
     ++aborted;
   };
   const auto close = [](const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
-    const bool open = handle && handle->IsOpened();
+    const bool open = handle && (handle->IsOpened() || handle->may_be_heard_out);
     if (open) handle->SetClose();
     return open;
   };

@@ -1,8 +1,9 @@
 // The background jobs of one node, the upload that runs beside them, and all that waits for either.
 //
-// The rule that everything rests on: a file is never changed and uploaded at the same time. A
-// change takes an UploadHold and waits for the running upload; an upload starts only while there is
-// no hold. So an upload that succeeds has sent exactly the node's content.
+// The rule that everything rests on: a file is never changed while an upload reads it. A change
+// takes an UploadHold and waits for the running upload until that has ended, or only waits for the
+// server's answer; an upload starts only while there is no hold. So an upload that succeeds has
+// sent exactly the node's content, or a former version, and knows which (HasSentFormerContent).
 //
 // Thread-safe. Under the job lock only the update lock and that of the node's handles are taken; it
 // is never held across a connector call, an event or QueueFile.
@@ -84,12 +85,22 @@ class JobQueue {
   // For a change, under an UploadHold. A running upload has the request's grace to land
   // (UploadWaitBudget), or less; one that has failed and pauses has none. False when it still runs.
   bool AwaitUpload(unsigned long long most_ms = 0);
-  // Ends it then, and queues it again. No wait.
+  // Ends it then, and queues it again. But the server carries out what has all left this computer:
+  // that is heard out, and what comes next for the file or its name stands in line behind the
+  // answer. No wait.
   void EndUploadForChange();
-  // Both, and waits for its end, for another running job and for queued moves; then drops queued
-  // uploads and answers whether there were any: the caller must see to a new one. When the wait
-  // gives up, `abandoned` is set and nothing is dropped.
-  bool WaitIfUploading(bool* abandoned);
+  // The same, also if it would be heard out: a program waits to rename a folder above.
+  void CutUpload();
+  // Both, and waits for its end, unless it is heard out, for another running job and for queued
+  // moves; then drops queued uploads and answers whether there were any: the caller must see to a
+  // new one. When the wait gives up, `abandoned` is set and nothing is dropped.
+  enum class Changes { kPlace, kContent };
+  bool WaitIfUploading(bool* abandoned, Changes changes = Changes::kPlace);
+  // For the upload, when it has the server's answer: whether the content has been let go of
+  // meanwhile, so that it has sent a former version. If not, changes wait for its end from now on.
+  bool HasSentFormerContent();
+  // Whether an upload that is queued or runs brings the server the present content.
+  bool IsContentUnderWay();
   // Whether the running upload was ended for a change.
   bool GivesWay();
   // Whether the server has got all of it, and only its answer is to come. Then it may store the
@@ -142,6 +153,7 @@ class JobQueue {
   bool WaitUnheld(Lock& lock, unsigned long long ms, const std::function<bool()>& busy);
   bool AwaitUploadLocked(Lock& lock, unsigned long long ms);
   void EndUploadForChangeLocked();
+  bool IsUploadHeardOutLocked() const;
   bool AwaitsOnlyAnswerLocked(long long size) const;
   bool WaitUploadDrain(Lock& lock, unsigned long long ms, const std::function<bool()>& busy,
                        const char* label);
@@ -165,6 +177,8 @@ class JobQueue {
   std::string upload_place_;  // Empty until the running upload stands in the PathOpChain.
   bool upload_pauses_ = false;
   bool gives_way_ = false;
+  bool is_answered_ = false;
+  bool has_sent_former_ = false;
   std::string former_name_;
 
   std::atomic<int> holds_ = 0;  // Read without the lock by the files below.

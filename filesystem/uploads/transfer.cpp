@@ -329,10 +329,11 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
     const AERROR result = CallProtocol(protocol, &message, [&](char** msg) {
       return protocol.Upload(parent_id.c_str(), handle, &noted, &stored, flag, msg);
     });
+    has_sent_former = node_.jobs().HasSentFormerContent();
     ServerReturn::Instance().NoteOutcome(protocol, result);
     if (handle->position != _FS_HANDLE::kNothingStored) {
       SentContent left = HasSentNothing() ? SentContent(sent.size(), sent.version()) : sent;
-      if (result != AERROR::SUCCESS) left.KeepEnd(source);
+      if (result != AERROR::SUCCESS && !has_sent_former) left.KeepEnd(source);
       ServerPlaces::Instance().NoteSent(
           protocol, place, std::move(left),
           result != AERROR::SUCCESS && node_.server().writes_in_place && !HasSentNothing());
@@ -401,7 +402,7 @@ void Transfer::ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored) {
   if (!abandoned) ServerPlaces::Instance().NoteLanded(protocol, place);
   if (may_be_overwritten_ && !left_its_name) node_.WatchForLateWrites();
   if (left_its_name) node_.leftovers().KeepAbandonedPut(*this, stored);
-  superseded = node_.jobs().HasPendingUploadJob();
+  superseded = has_sent_former || node_.jobs().HasPendingUploadJob();
   if (abandoned && !superseded) {
     TS_LOG(WARNING, kLogFileSystem,
            "AsyncJobUpload: renamed during upload and no deferred MOVE pending - keep dirty and "
@@ -417,7 +418,7 @@ void Transfer::ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored) {
   if (node_.server().listing_lags)
     ServerPlaces::Instance().NoteVersion(protocol, node_.PlaceOnServer(), former);
   // Some services write into the documents that they are given.
-  if (stored.size != item.size) node_.ReinitializeCache(false);
+  if (stored.size != item.size && !has_sent_former) node_.ReinitializeCache(false);
   if (!left_its_name) node_.leftovers().DeleteAbandonedPuts();
   node_.QueueTimeSync("RequeueTimeSync");
 

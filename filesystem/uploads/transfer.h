@@ -52,12 +52,13 @@ class Transfer {
   // Of the last attempt.
   std::string message;  // The connector's word on it.
   UPLOAD_CAUSE cause = UPLOAD_CAUSE::kResult;
-  bool may_pass = false;       // Its failure may be gone at the next, whatever the code.
-  bool is_new = false;         // Before that attempt, nothing of the file had been sent.
-  bool hopeless = false;       // The node lacks what any attempt needs.
-  bool is_held_up = false;     // An earlier change of that name waits for the server to answer.
-  bool awaits_server = false;  // It has failed only because the server doesn't answer.
-  bool superseded = false;     // It landed, but another upload follows and will report for both.
+  bool may_pass = false;         // Its failure may be gone at the next, whatever the code.
+  bool is_new = false;           // Before that attempt, nothing of the file had been sent.
+  bool hopeless = false;         // The node lacks what any attempt needs.
+  bool is_held_up = false;       // An earlier change of that name waits for the server to answer.
+  bool awaits_server = false;    // It has failed only because the server doesn't answer.
+  bool superseded = false;       // It landed, but another upload follows and will report for both.
+  bool has_sent_former = false;  // The content was changed while only the answer was to come.
 
  private:
   AERROR SendOnce();

@@ -35,6 +35,11 @@ long long UnacknowledgedBytes(int socket) {
   return ioctl(socket, SIOCOUTQ, &bytes) == 0 ? bytes : 0;
 }
 
+long long UnsentBytes(int socket) {
+  int bytes = 0;
+  return ioctl(socket, SIOCOUTQNSD, &bytes) == 0 ? bytes : 0;
+}
+
 bool IsLineCut(int socket, std::chrono::milliseconds time) {
   tcp_info info = {};
   socklen_t size = sizeof info;

@@ -60,7 +60,7 @@ class Transfers : public HttpTest {
     curl_.SetURL(url);
     curl_.SetRequest("PUT");
     curl_.AddHeader("Expect", "");
-    curl_.BindHandle(handle_);
+    curl_.BindHandle(body.handle());
     return curl_.PerformPost(body);
   }
 
@@ -244,13 +244,38 @@ TEST_F(Transfers, WhatAnUploadThatIsGivenUpHasNotSentNeverArrives) {
   const platform::UniqueFd server = listener.Accept();
   std::string received(1 << 20, '\0');
   ASSERT_GT(recv(server.get(), received.data(), 1, 0), 0);
-  handle_->SetClose();
+  handle_->SetCloseUnlessSent();
   EXPECT_EQ(upload.get().code, CURLE_ABORTED_BY_CALLBACK);
   ssize_t last = 0;
   while ((last = recv(server.get(), received.data(), received.size(), 0)) > 0) {
   }
   EXPECT_EQ(last, -1) << "the end of what was sent looks like that of the request";
   EXPECT_EQ(errno, ECONNRESET);
+}
+
+TEST_F(Transfers, AnUploadThatIsAllSentGoesOnToTheAnswerUnlessItIsCancelled) {
+  const RawListener listener;
+  TextSource source("content");
+  for (const bool cancelled : {false, true}) {
+    const auto handle = std::make_shared<_FS_HANDLE>();
+    auto upload = std::async(std::launch::async, [&] {
+      return Put(listener.Url() + "/f", {handle, &source, 0, std::ssize(source.data)});
+    });
+    const platform::UniqueFd server = listener.Accept();
+    std::string received;
+    for (char next; !received.ends_with(source.data) && recv(server.get(), &next, 1, 0) == 1;)
+      received += next;
+    handle->SetCloseUnlessSent();
+    EXPECT_TRUE(Eventually([&] { return handle->IsHeardOut(); }));
+    if (cancelled) {
+      handle->SetClose();
+      EXPECT_EQ(upload.get().code, CURLE_ABORTED_BY_CALLBACK);
+    } else {
+      constexpr std::string_view kAnswer = "HTTP/1.1 201 Created\r\nContent-Length: 0\r\n\r\n";
+      send(server.get(), kAnswer.data(), kAnswer.size(), 0);
+      EXPECT_EQ(upload.get().status, 201);
+    }
+  }
 }
 
 // After a loss of power nothing more comes from it, unless it is asked.

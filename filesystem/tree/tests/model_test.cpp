@@ -222,13 +222,18 @@ class Model : public test::DriveTest {
       server->Put(path, content);
       test::WriteFile(plain_ / path, content);
     }
-    server->OnCall(Op::kAny, [](const test::Call& call) {
-      Note(string_format("  call %d: %s %s", static_cast<int>(call.op), call.path.c_str(),
-                         call.target.c_str()));
+    const auto dawdle = [](const test::Call&) {
       thread_local std::minstd_rand jitter(std::random_device{}());
       std::this_thread::sleep_for(1us * (jitter() % 4 ? 0 : jitter() % 3000));
       return AERROR::SUCCESS;
+    };
+    server->OnCall(Op::kAny, [](const test::Call& call) {
+      Note(string_format("  call %d: %s %s", static_cast<int>(call.op), call.path.c_str(),
+                         call.target.c_str()));
+      return AERROR::SUCCESS;
     });
+    server->OnCall(Op::kAny, dawdle);
+    server->OnAnswer(Op::kAny, dawdle);
     Mount(options);
   }
 
@@ -284,7 +289,13 @@ class Model : public test::DriveTest {
 
   // What happens behind a program's back.
   void Disturb(Steps& steps) {
-    if (Has(kFeatureReportsChanges) && steps.Below(2)) {
+    if (steps.Below(3) == 0) {
+      Note("the server stands still");
+      std::thread([gate = server->Hold(Op::kAny)] {
+        std::this_thread::sleep_for(30ms);
+        gate->Open();
+      }).detach();
+    } else if (Has(kFeatureReportsChanges) && steps.Below(2)) {
       Note("echoes");
       server->EchoOwnChanges();
     } else if (!Has(kFeatureAsyncListing) && steps.Below(2)) {
