@@ -73,6 +73,7 @@ class FileOperation : public FileUpload {
   // Another number, never 0, for each version that somebody else has saved. Before a program
   // replaces or deletes the file: what goes must be what the drive has shown.
   unsigned ShownVersion() const;
+  void DeleteOldCopy(const UnlinkedPutTarget& copy) override;
   std::function<void()> ReplaceContent(bool is_same_version) override;
   // Whether the server may have another version than was read or changed here: there are changes,
   // or it didn't answer an open.

@@ -289,6 +289,16 @@ DeleteGuard FileOperation::GuardForBackup() {
   return BackupGuard(document, BuildServerId());
 }
 
+void FileOperation::DeleteOldCopy(const UnlinkedPutTarget& copy) {
+  const std::shared_ptr<FileOperation> folder = Of(copy.folder.lock());
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (!folder || !protocol) return;
+  PathOpChain::Instance().QueueDelete(GetMountPoint(), copy.item.id, protocol, copy.item,
+                                      OnlyIfKnown(BackupGuard(GetSelf(), copy.item.id)),
+                                      folder->ReportOfLateRefusal(copy.name),
+                                      JoinPath(copy.parent, copy.name), copy.place);
+}
+
 AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol,
                                             std::string* message) {
   _FS_FILE_V2 item = SnapshotData();

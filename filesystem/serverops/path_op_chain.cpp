@@ -73,7 +73,7 @@ std::string PathOpChain::MakeKey(const std::string& scope, const std::string& pa
 void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
                               std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                               DeleteGuard guard, FailureReport on_failure,
-                              const std::string& name_path) {
+                              const std::string& name_path, const Entry& upload) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kDelete, path);
   entry->on_failure = std::move(on_failure);
   entry->server = protocol;
@@ -86,7 +86,7 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
     const bool in_doubt = answer == GuardAnswer::kDeleteIfKnown || MayBeOvertaken(self);
     return self.End(RunServerDelete(protocol, self.item, self.patience, in_doubt));
   };
-  Enqueue(entry, scope, path, name_path);
+  Enqueue(entry, scope, path, name_path, upload);
 }
 
 void PathOpChain::QueueFolderDelete(const std::string& scope, const std::string& path,

@@ -34,11 +34,13 @@ class PathOpChain {
   // Paths that differ only in doubled slashes, outer slashes or case share a key.
   static std::string MakeKey(const std::string& scope, const std::string& path);
 
-  // `on_failure` also hears, as CANCEL, that the guard has kept the item.
+  // `on_failure` also hears, as CANCEL, that the guard has kept the item. With `upload`, that
+  // upload's own entry, it comes right behind that one: what was queued since counts on the name
+  // being free.
   void QueueDelete(const std::string& scope, const std::string& path,
                    std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                    DeleteGuard guard = {}, FailureReport on_failure = {},
-                   const std::string& name_path = {});
+                   const std::string& name_path = {}, const Entry& upload = {});
   // Of a folder, which comes after all that is pending below it. `check_empty` is then asked before
   // each attempt, and may call the server.
   void QueueFolderDelete(const std::string& scope, const std::string& path,
@@ -48,9 +50,8 @@ class PathOpChain {
   // Something has happened that a guard may be waiting for. They are also asked five times a
   // second.
   void AskGuardsAgain();
-  // Deletes what an upload wrote under `name_path` for a file that has left that name. With
-  // `upload`, that upload's own entry, it comes right behind that one: what was queued since counts
-  // on the name being free.
+  // Deletes what an upload wrote under `name_path` for a file that has left that name; `upload` as
+  // above.
   void QueueUnlinkedUploadDelete(const std::string& scope, const std::string& name_path,
                                  std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                                  LeftoverChecks checks, const Entry& upload = {},

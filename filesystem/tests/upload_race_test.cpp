@@ -395,6 +395,38 @@ TEST_P(LastingIds, ANewFileThatIsRenamedWhenAllOfItIsSentStandsThereOnce) {
   }
 }
 
+// The upload lands under the old name, which the file has left, and that copy stays until the
+// content has gone up under the new one.
+TEST_P(LastingIds, WhatIsSavedUnderTheOldNameOfARenamedNewFileStays) {
+  UploadWaitBudget::SetGraceForTest(100);
+  for (const bool is_colleague : {false, true}) {
+    SCOPED_TRACE(is_colleague);
+    server->Put("doc", "old");
+    Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=0"});
+    const auto first = server->HoldAnswer(Op::kUpload, "new", 1, /*hangs=*/false);
+    WriteFile(drive / "new", "mine");
+    ASSERT_TRUE(first->WaitForArrival());
+    const auto again = server->Hold(Op::kUpload, "doc", 1);
+    EXPECT_EQ(Rename("new", "doc"), 0);
+    first->Open();
+    ASSERT_TRUE(again->WaitForArrival());
+    platform::AdvanceClockForTest(std::chrono::hours(1));
+    EXPECT_THAT(Names(drive.path()), ElementsAre("doc"));
+    if (is_colleague) {
+      server->Put("new", "a colleague's");
+    } else {
+      WriteFile(drive / "new", "the next");
+    }
+    again->Open();
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->Content(),
+              (Tree{{"doc", "mine"}, {"new", is_colleague ? "a colleague's" : "the next"}}));
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+    server->Heal();
+    server->Clear();
+  }
+}
+
 TEST_P(LastingIds, ANewFileThatIsDeletedWhenAllOfItIsSentLeavesItsNameFree) {
   server->Put("other", "other's");
   Mount();

@@ -11,7 +11,6 @@
 #include "common/protocol_call.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/name_filter.h"
-#include "filesystem/operations/backup_guard.h"
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/uploads/upload_hold.h"
 
@@ -196,13 +195,31 @@ AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row) {
 
   if (const AERROR result = Follow(plan)) return result;
 
+  // Where ids last, its upload may have landed under the old name since the decision. If it lands
+  // later, its end sees that.
+  const bool has_landed = plan.route == Route::kUpload && !server_.ids_are_paths &&
+                          !plan.deletes_old_copy && node_->HasServerId();
+  if (has_landed) {
+    const std::string name = std::move(old_copy.name);
+    old_copy = AsLastReported(node_->SnapshotData());
+    old_copy.name = name;
+    node_->LeaveCopy(old_copy.id);
+    node_->jobs().WaitIfUploading(nullptr);  // It is just ending, and takes the mark away.
+    node_->SetServerId("");
+    MarkToSend();
+  }
   node_->LearnTimeAfterMove();
   if (plan.route == Route::kUpload) node_->leftovers().AbandonFailedPut();
   if (plan.frees_name && plan.route == Route::kUpload)
     node_->leftovers().TakeOverFailedPut(replaced_->leftovers());
   if (replaced_ && plan.route == Route::kUpload) node_->observer().OnReplace(*replaced_);
   if (plan.takes_over) TakeOverReplacedItem();
-  if (plan.deletes_old_copy) DeleteOldCopy(old_copy);
+  if (plan.deletes_old_copy || has_landed) {
+    node_->DeleteOldCopy({.item = old_copy,
+                          .name = old_copy.name,
+                          .parent = old_folder_->BuildServerId(),
+                          .folder = old_folder_});
+  }
   if (plan.sends_content)
     node_->unsent().RecordUnsent();  // Before the record of the replaced file goes.
   if (replaced_) RetireReplaced();
@@ -395,15 +412,6 @@ bool NodeMove::KeepsReplacedItem() const {
   return ReplacesServerItem() && node_->IsContentCached() && !node_->HasFormerContent() &&
          !(replaced_->Attributes() & kAttrTakesNoChanges) &&
          connector_->GetFeature() & kFeatureMoveDropsReplaced;
-}
-
-// Once the content has gone up under the new name; if it can't, that copy stays. So does what
-// somebody else has saved there meanwhile.
-void NodeMove::DeleteOldCopy(const _FS_FILE_V2& copy) {
-  PathOpChain::Instance().QueueDelete(mount_point_, copy.id, connector_, copy,
-                                      OnlyIfKnown(BackupGuard(node_, copy.id)),
-                                      old_folder_->ReportOfLateRefusal(copy.name),
-                                      JoinPath(old_folder_->BuildServerId(), copy.name));
 }
 
 // The next upload is then a new version of that item, and a delete or rename before it reaches it.

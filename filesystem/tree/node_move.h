@@ -90,7 +90,6 @@ class NodeMove {
   // It is to stay, and to get the content by an upload.
   bool KeepsReplacedItem() const;
   void TakeOverReplacedItem();
-  void DeleteOldCopy(const _FS_FILE_V2& copy);
   void Relink();
   void RetireReplaced();
   static void ShowUploadUnderNewName(const UploadRow& row, bool upload_due);

@@ -137,8 +137,14 @@ void PutLeftovers::AbandonFailedPut() {
 
 void PutLeftovers::KeepAbandonedPut(const Transfer& transfer, const _FS_FILE_V2& item) {
   UnlinkedPutTarget target = TargetOf(transfer, item, AERROR::SUCCESS);
-  // Where ids last it is still the file's own item, whatever becomes of the move.
-  if (!node_.server().ids_are_paths && target.item.id == node_.SnapshotId()) return;
+  if (!node_.server().ids_are_paths) {
+    // Else it is still the file's own item, whatever becomes of the move.
+    if (target.item.id != node_.SnapshotId()) {
+      target.place = transfer.ticket->entry();
+      node_.DeleteOldCopy(target);
+    }
+    return;
+  }
   target.from_rename = true;
   JobQueue::Lock lock = node_.jobs().TakeLock();
   abandoned_puts_.push_back(std::move(target));
