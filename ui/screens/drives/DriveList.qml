@@ -19,8 +19,7 @@ TsListView {
         const row = itemAtIndex(index)
         if (!row) return contentY
         const top = Math.max(0, Math.min(goalTop, height - bottomMargin - row.height))
-        const end = originY + contentHeight + bottomMargin - height
-        return Math.max(originY, Math.min(row.y - top, end))
+        return within(row.y - top)
     }
     function glideTo(key, top) {
         const start = contentY

@@ -284,6 +284,42 @@ TEST_F(UploadsPage, WhatSomebodyReadsStaysInItsPlaceWhileFilesGoUp) {
   }
 }
 
+TEST_F(UploadsPage, WhenTheEndOfTheListVanishesOtherRowsFillTheView) {
+  constexpr int kFailed = 15;
+  Driver& ui = show();
+  ui.resize(900, 600);
+  for (int file = 0; file < 100; ++file) service_.begin(std::to_string(file));
+  tick();
+  ui.click("uploads.waiting.more");
+  for (int file = 0; file < kFailed; ++file) service_.fail("failed" + std::to_string(file));
+  tick();
+  ui.scrollTo("uploads.list", "uploads.section.failed");
+  QQuickItem& list = ui.wait("uploads.list");
+  const auto place = [&](const QString& key) { return ui.wait(key).mapToItem(&list, {0, 0}).y(); };
+  const QString top = "uploads.waiting.more";
+  list.setProperty("contentY", list.property("contentY").toDouble() + place(top));
+  ui.flush();
+  for (int file = 0; file < kFailed; ++file) service_.begin("failed" + std::to_string(file));
+  tick();
+  ui.waitGone("uploads.section.failed");
+  EXPECT_LT(place(ui.keys("uploads.row.").value(0)), list.property("spacing").toDouble());
+  EXPECT_LT(place(top), list.height());
+}
+
+TEST_F(UploadsPage, TabReachesWhatHasFailedOutOfSight) {
+  Driver& ui = show();
+  ui.resize(900, 600);
+  for (int file = 0; file < 20; ++file) service_.fail(std::to_string(file));
+  tick();
+  const QString last = "uploads.row.Work/19.cancel";
+  for (int presses = 0; ui.focusedKey() != last && presses < 100; ++presses) {
+    ui.press(Qt::Key_Tab);
+    ui.flush();
+  }
+  ASSERT_EQ(ui.focusedKey(), last);
+  EXPECT_LT(ui.wait(last).mapToScene({0, 0}).y(), 600);
+}
+
 TEST_F(UploadsPage, FilesOfOneNameAreToldApartByTheirFolders) {
   Driver& ui = show();
   for (const char* name : {"2025/report.odt", "2026/report.odt", "2026/other"}) service_.fail(name);
