@@ -1,5 +1,7 @@
 #include "connectors/common/path_service.h"
 
+#include <algorithm>
+
 #include "common/log.h"
 #include "common/text.h"
 #include "connectors/common/forms.h"
@@ -47,8 +49,9 @@ AERROR PathService::Read(const char* id, long long offset, long long length,
     curl.SetRequest(link.method);
     curl.AddHeader("Content-Type", kJson);
     Sign(curl);
+    const auto begun = TransferProgress::Clock::now();  // Given up before that, it tells no time.
     _CURLRTN answer = Download(curl, read);
-    silence = TransferProgress::Clock::now() - curl.progress().last_moved;
+    silence = TransferProgress::Clock::now() - std::max(begun, curl.progress().last_moved);
     return answer;
   };
   const AERROR result = Ask("Read", fetch, {{http::k4xx, refused}});

@@ -116,6 +116,10 @@ TEST_F(PCloudTest, ALinkThatFailsIsReplacedByAnotherToTheSameServer) {
   std::string data;
   EXPECT_EQ(drive().Read(file, 0, 4, &data, {.on_piece = refuse}), AERROR::FILE_READ_FAILED);
   EXPECT_EQ(drive().Content(file), "data");
+  const test::Transfer given_up;  // Before it has begun.
+  given_up.handle->SetClose();
+  EXPECT_EQ(drive().Read(file, 0, 4, &data, given_up), AERROR::READ_CANCELED);
+  EXPECT_EQ(drive().Content(file), "data");
   for (const fake::Request& request : service().Requests()) {
     if (request.path.starts_with("/secret-link")) {
       EXPECT_EQ(request.Header("Host"), best);
