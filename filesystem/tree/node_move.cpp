@@ -195,10 +195,10 @@ AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row) {
 
   if (const AERROR result = Follow(plan)) return result;
 
-  // Where ids last, its upload may have landed under the old name since the decision. If it lands
-  // later, its end sees that.
-  const bool has_landed = plan.route == Route::kUpload && !server_.ids_are_paths &&
-                          !plan.deletes_old_copy && node_->HasServerId();
+  // Its upload may have landed under the old name since the decision. If it lands later, its end
+  // sees that.
+  const bool has_landed =
+      plan.route == Route::kUpload && !plan.deletes_old_copy && node_->HasServerId();
   if (has_landed) {
     const std::string name = std::move(old_copy.name);
     old_copy = AsLastReported(node_->SnapshotData());
