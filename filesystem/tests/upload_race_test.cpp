@@ -110,6 +110,18 @@ TEST_P(UploadRace, WhatIsAllSentIsHeardOutBeforeAnythingElseReachesTheServer) {
   }
 }
 
+// Such as one that still puts a large file's parts together.
+TEST_P(UploadRace, AConnectorThatDoesNotEndWhatIsAllSentFailsNoWrite) {
+  UploadWaitBudget::SetGraceForTest(30);
+  Mount({.ini = "upload_cancel_timeout=200"});
+  const auto gate = server->HoldAnswer(Op::kUpload, "new", 1, /*hangs=*/true);
+  WriteFile(drive / "new", Document(1));
+  ASSERT_TRUE(gate->WaitForArrival());
+  Sh("printf edit 1<> new");
+  gate->Open();
+  ExpectEverywhere({{"new", "edit" + Document(1).substr(4)}});
+}
+
 // It has moved along with the folder, where the next upload waits for its turn, or looks at it.
 TEST_P(UploadRace, APartThatIsLeftOfADeletedFileKeepsNoFolder) {
   UploadWaitBudget::SetGraceForTest(100);

@@ -341,11 +341,19 @@ bool JobQueue::WaitIfUploading(bool* abandoned, Changes changes) {
     if (waits_for_moves && CountJobsLocked(_ASYNCJOB::kMove) > 0) return true;
     return (sync_upload_ || IsJobRunningLocked()) && !IsUploadHeardOutLocked();
   };
+  const long long size = node_.Size();
   Lock lock(lock_);
   if (!AwaitUploadLocked(lock, node_.UploadGraceMs())) EndUploadForChangeLocked();
   const unsigned long long limit =
       gives_way_ ? node_.GetConfig().upload_cancel_timeout : node_.UploadDrainBudgetMs();
-  const bool drained = WaitUploadDrain(lock, limit, busy, "async-jobs");
+  bool drained = WaitUploadDrain(lock, limit, busy, "async-jobs");
+  // While a service files what it has been sent, its connector may not see that it is to end. But
+  // nor does it read any more.
+  if (!drained && changes == Changes::kContent && gives_way_ && !IsRequestInterrupted() &&
+      AwaitsOnlyAnswerLocked(size)) {
+    (sync_upload_ ? sync_upload_ : jobs_.front()->handle)->is_heard_out = true;
+    drained = !busy();
+  }
   if (abandoned) *abandoned = !drained;
   if (drained && changes == Changes::kContent) has_sent_former_ = IsPutInFlightLocked();
   if (!drained || jobs_.empty()) return false;

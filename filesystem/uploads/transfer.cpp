@@ -14,12 +14,15 @@
 
 namespace {
 
-// The source of an upload, which notes what the connector takes.
+// The source of an upload, which notes what the connector takes. When the upload is to end there is
+// nothing more: the content may be changed from then on.
 class NotedSource final : public ICacheIO {
  public:
-  NotedSource(ICacheIO& source, SentContent& sent) : source_(source), sent_(sent) {}
+  NotedSource(ICacheIO& source, SentContent& sent, const _FS_HANDLE& upload)
+      : source_(source), sent_(sent), upload_(upload) {}
 
   AERROR Read(_READDATA* request) override {
+    if (!upload_.IsOpened()) return AERROR::INVALID_HANDLE;
     const AERROR result = source_.Read(request);
     if (result == AERROR::SUCCESS)
       sent_.Note(request->offset, {request->buffer, static_cast<size_t>(request->done)});
@@ -30,6 +33,7 @@ class NotedSource final : public ICacheIO {
  private:
   ICacheIO& source_;
   SentContent& sent_;
+  const _FS_HANDLE& upload_;
 };
 
 }  // namespace
@@ -323,7 +327,7 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
   if (has_landed()) return AERROR::SUCCESS;
   PreventTimeoutCacheIO source(node_.GetCacheObject());
   SentContent sent(item.size, node_.unsent().ContentVersion());
-  NotedSource noted(source, sent);
+  NotedSource noted(source, sent, *handle);
   const auto send = [&](UPLOAD_FLAG flag) {
     handle->position = 0;
     const AERROR result = CallProtocol(protocol, &message, [&](char** msg) {
