@@ -156,6 +156,21 @@ TEST_P(OneVersion, AReadAcrossAColleaguesSaveFails) {
   }
 }
 
+// A program would take the new end for its file's, and a copy pass for whole.
+TEST_P(OneVersion, AReadPastTheEndOfAColleaguesSaveFailsToo) {
+  server->Put("a", first_);
+  Mount();
+  const OpenFile file(drive / "a", O_RDONLY);
+  ASSERT_TRUE(file.Read(0, 4096) == first_.substr(0, 4096));
+  server->Put("a", "a colleague's");
+  LetTimePass();
+  EXPECT_TRUE(Eventually([&] { return Sh("stat -c %s a") == "13\n"; }));
+  struct stat status = {};
+  EXPECT_EQ(fstat(file.fd(), &status), 0);
+  EXPECT_EQ(status.st_size, std::ssize(first_));
+  EXPECT_EQ(ReadError(file, 8 * kMiB), EIO);
+}
+
 TEST_P(OneVersion, AnEditOfAFileThatAColleagueHasSavedSinceItsOpenFails) {
   for (const char* name : {"written", "emptied"}) server->Put(name, "first");
   Mount();

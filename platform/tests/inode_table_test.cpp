@@ -49,6 +49,22 @@ TEST(InodeTable, AFileThatTakesTheNameOfAnOpenOneGetsItsOwnPages) {
   EXPECT_EQ(table.Locate(old_file).handle, 1u);
 }
 
+TEST(InodeTable, AnOpenFileKeepsItsSizeWhenAnotherHasItsName) {
+  InodeTable table;
+  const InodeId id = table.Remember(kRootInode, "doc", Item(1, S_IFREG, 20));
+  table.Opened(id, {.handle = 1, .attributes = Item(1, S_IFREG, 20)});
+  const auto told = [&](struct stat attributes) {
+    table.NoteAttributes(id, &attributes);
+    return attributes.st_size;
+  };
+  EXPECT_EQ(told(Item(1, S_IFREG, 30)), 30);  // A log has grown.
+  table.Wrote(id, 40);
+  EXPECT_EQ(told(Item(2, S_IFREG, 10)), 40);
+  EXPECT_EQ(table.ToldSize(id), 40);
+  table.Closed(id, 1);
+  EXPECT_EQ(told(Item(2, S_IFREG, 10)), 10);
+}
+
 TEST(InodeTable, AFileThatHasBecomeShorterIsLookedUpBeforeItsOpen) {
   InodeTable table;
   const InodeId id = table.Remember(kRootInode, "doc", Item(1, S_IFREG, 20));

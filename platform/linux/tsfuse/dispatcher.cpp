@@ -150,7 +150,7 @@ void Dispatcher::GetAttr(Request& request, fuse_ino_t inode, fuse_file_info* inf
   });
   if (result < 0)
     return request.Finish(inodes_.IsFolder(inode) ? result : LookAgainIfMissing(result));
-  inodes_.NoteAttributes(inode, attributes);
+  inodes_.NoteAttributes(inode, &attributes);
   Number(inode, &attributes);
   fuse_reply_attr(request.handle(), &attributes, AttributeCacheSeconds(inode, attributes));
 }

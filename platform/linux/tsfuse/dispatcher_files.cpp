@@ -86,11 +86,12 @@ void Dispatcher::Read(Request& request, fuse_ino_t inode, size_t size, off_t off
   fuse_reply_buf(request.handle(), buffer.get(), length);
 }
 
-void Dispatcher::Write(Request& request, fuse_ino_t, const char* data, size_t size, off_t offset,
-                       fuse_file_info* info) {
+void Dispatcher::Write(Request& request, fuse_ino_t inode, const char* data, size_t size,
+                       off_t offset, fuse_file_info* info) {
   const bool appends = !info->writepage && info->flags & O_APPEND;
   const int length = operations_.Write(info->fh, data, size, offset, appends);
   if (length < 0) return request.Finish(length);
+  inodes_.Wrote(inode, offset + length);
   fuse_reply_write(request.handle(), length);
 }
 

@@ -104,9 +104,22 @@ void InodeTable::Forget(InodeId id, uint64_t count) {
   inodes_.erase(id);
 }
 
-void InodeTable::NoteAttributes(InodeId id, const struct stat& attributes) {
+void InodeTable::NoteAttributes(InodeId id, struct stat* attributes) {
   std::lock_guard lock(mutex_);
-  if (Inode* inode = Find(id)) Tell(*inode, attributes);
+  Inode* inode = Find(id);
+  if (!inode) return;
+  // By the size of what has taken its place the kernel would cut the open one.
+  if (inode->file != attributes->st_ino && !inode->handles.empty()) {
+    attributes->st_size = inode->told_size;
+    attributes->st_blocks = inode->told_blocks;
+    attributes->st_mtim = {.tv_sec = inode->told_time, .tv_nsec = 0};
+  }
+  Tell(*inode, *attributes);
+}
+
+void InodeTable::Wrote(InodeId id, off_t end) {
+  std::lock_guard lock(mutex_);
+  if (Inode* inode = Find(id)) inode->told_size = std::max(inode->told_size, end);
 }
 
 off_t InodeTable::ToldSize(InodeId id) const {
@@ -347,6 +360,7 @@ void InodeTable::DistrustPages(Inode& inode) {
 
 void InodeTable::Tell(Inode& inode, const struct stat& attributes) {
   inode.told_size = attributes.st_size;
+  inode.told_blocks = attributes.st_blocks;
   inode.told_time = attributes.st_mtime;
 }
 

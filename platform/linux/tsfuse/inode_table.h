@@ -47,9 +47,11 @@ class InodeTable {
   InodeId Remember(InodeId folder, std::string_view name, const struct stat& attributes,
                    bool is_new = false);
   void Forget(InodeId id, uint64_t count);
-  // The kernel is about to be told these.
-  void NoteAttributes(InodeId id, const struct stat& attributes);
-  off_t ToldSize(InodeId id) const;  // The last one told, which the kernel may not have heeded.
+  // The kernel is about to be told these. While a file is open, its size, blocks and time stay as
+  // they were told: another file has its name by now.
+  void NoteAttributes(InodeId id, struct stat* attributes);
+  void Wrote(InodeId id, off_t end);  // By a write the kernel knows where the file ends at least.
+  off_t ToldSize(InodeId id) const;   // The last one told, which the kernel may not have heeded.
 
   struct KernelCopy {
     bool pages_valid;
@@ -102,6 +104,7 @@ class InodeTable {
     uint64_t lookups = 0;
     ino_t file = 0;  // The volume's own number.
     off_t told_size = 0;
+    blkcnt_t told_blocks = 0;
     time_t told_time = 0;
     bool is_folder = false;
     bool pages_valid = false;
