@@ -36,6 +36,9 @@ struct IFetchCallback {
   // Comes before the bytes, from services that tell of which version they are: the size of the
   // whole file or -1, and a tag that changes with the content or "".
   virtual void FetchVersion(long long /*size*/, const std::string& /*tag*/) {}
+  // Comes before that, from services that can tell it: the file's time, as a look-up gives it.
+  virtual void FetchTime(const std::string& /*mtime*/) {}
+  virtual bool WantsTime() { return false; }  // Else it isn't told where it costs a round trip.
 
  protected:
   ~IFetchCallback() = default;

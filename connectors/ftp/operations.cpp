@@ -110,7 +110,7 @@ AERROR FTP::Read(const char* id, long long offset, long long length,
   if (!id || !sink) return AERROR::ACCESS_VIOLATION;
   if (length < 1 || IsRootId(id)) return AERROR::FILE_READ_FAILED;
   if (!CanSend(id)) return AERROR::INVALID_NAME;
-  return Download(id, ItemPath(id), offset, length, std::move(handle), sink);
+  return Download(id, ItemPath(id), offset, length, std::move(handle), sink, manual_offset_);
 }
 
 AERROR FTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,

@@ -143,7 +143,10 @@ size_t Exchange::Give(char* buffer, size_t size, size_t count, void* self) {
 size_t Exchange::Receive(char* data, size_t size, size_t count, void* self) try {
   auto& exchange = *static_cast<Exchange*>(self);
   const Request& request = exchange.request_;
-  const auto whole = exchange.received_ == 0 ? exchange.WholeSize() : std::nullopt;
+  const bool begins = exchange.received_ == 0;
+  const auto time = begins ? exchange.KnownNumber(CURLINFO_FILETIME_T) : std::nullopt;
+  if (time && request.hear_time) request.hear_time(*time);
+  const auto whole = begins ? exchange.WholeSize() : std::nullopt;
   if (whole && request.hear_size) request.hear_size(*whole);
   const std::string_view bytes = exchange.WithinRange({data, size * count});
   exchange.received_ += size * count;

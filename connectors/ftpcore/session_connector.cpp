@@ -9,6 +9,7 @@
 #include "common/http/http_error_message.h"
 #include "common/log.h"
 #include "common/path.h"
+#include "common/rfc3339.h"
 #include "common/text.h"
 #include "connectors/common/options.h"
 
@@ -173,7 +174,7 @@ Reply SessionConnector::Run(const char* operation, const std::string& id, const 
 
 AERROR SessionConnector::Download(const std::string& id, std::string path, long long offset,
                                   long long length, std::shared_ptr<_FS_HANDLE> handle,
-                                  IFetchCallback* sink) {
+                                  IFetchCallback* sink, time_t time_offset) {
   TS_LOG(DEBUG, kLogProtocol, "Read [%s] offset %lld, length %lld", id.c_str(), offset, length);
   // libcurl would count it from the end of the file.
   if (offset < 0) return AERROR::FILE_READ_FAILED;
@@ -181,9 +182,12 @@ AERROR SessionConnector::Download(const std::string& id, std::string path, long 
   const auto receive = [&](std::string_view bytes) {
     return range.Write(bytes.data(), bytes.size()) && !range.overrun();
   };
+  const auto hear_time = [&](time_t time) { sink->FetchTime(TimeToRFC3339(time + time_offset)); };
   const Reply reply = Run({.path = std::move(path),
+                           .want_time = sink->WantsTime(),
                            .receive = receive,
                            .hear_size = [sink](long long size) { sink->FetchVersion(size, ""); },
+                           .hear_time = hear_time,
                            .offset = offset,
                            .length = length,
                            .handle = handle,

@@ -46,9 +46,10 @@ class SessionConnector : public Connector {
   // The same, and logs a failure of `operation` on the item `id`.
   Reply Run(const char* operation, const std::string& id, const Request& request);
 
-  // All of Read after its arguments were checked. `path` is as in Request.
+  // All of Read after its arguments were checked. `path` is as in Request; look-ups add
+  // `time_offset` to the server's times.
   AERROR Download(const std::string& id, std::string path, long long offset, long long length,
-                  std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink);
+                  std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, time_t time_offset = 0);
 
   // Runs `request` as an upload of the record's size. When that fails halfway, the record gets the
   // id of the stump that it left.

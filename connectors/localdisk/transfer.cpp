@@ -5,6 +5,7 @@
 
 #include "common/log.h"
 #include "common/path.h"
+#include "common/rfc3339.h"
 #include "connectors/localdisk/items.h"
 #include "connectors/localdisk/local_disk.h"
 #include "connectors/localdisk/upload_target.h"
@@ -54,6 +55,7 @@ AERROR LocalDisk::Read(const char* id, long long offset, long long length,
   struct stat status;
   if (!file || fstat(file.get(), &status) != 0) return LookUpError(errno);
   if (S_ISDIR(status.st_mode)) return AERROR::ACCESS_DENIED;  // A link that is shown as a file.
+  sink->FetchTime(TimeToRFC3339(status.st_mtime));
   if (S_ISREG(status.st_mode)) sink->FetchVersion(status.st_size, "");
   const auto buffer = PieceBuffer(length);
   for (long long done = 0; done < length;) {

@@ -151,6 +151,9 @@ TEST_P(Conformance, AnUntouchedFileHasOneTime) {
   looked_up.mtime = old.mtime;
   ASSERT_EQ(c.Info(&looked_up), AERROR::SUCCESS);
   EXPECT_EQ(uploaded.mtime, looked_up.mtime);
+  std::string data, with_download = looked_up.mtime;
+  EXPECT_EQ(c.Read(uploaded, 1, 2, &data, {.time = &with_download}), AERROR::SUCCESS);
+  EXPECT_EQ(with_download, looked_up.mtime);
   const std::string to_the_minute = TimeToRFC3339(RFC3339ToLocalTM(looked_up.mtime) / 60 * 60);
   EXPECT_THAT(c.Child(folder_, "file.txt").mtime, testing::AnyOf(looked_up.mtime, to_the_minute));
 }

@@ -58,6 +58,11 @@ class Sink final : public IFetchCallback {
       EXPECT_EQ(size, file_size_) << "an unchanged file would be looked up for each read";
     }
   }
+  bool WantsTime() override { return transfer_.time; }
+  void FetchTime(const std::string& mtime) override {
+    EXPECT_EQ(*data_, "") << "too late";
+    if (transfer_.time) *transfer_.time = mtime;
+  }
 
  private:
   const long long file_size_;

@@ -72,6 +72,7 @@ struct Transfer {
   std::shared_ptr<_FS_HANDLE> handle = std::make_shared<_FS_HANDLE>();
   // Called with the offset of each piece before it moves; a failure is the piece's result.
   std::function<AERROR(long long offset)> on_piece;
+  std::string* time = nullptr;  // Of a download: the file's is asked for, and may be told.
 };
 
 // One connector, set up but not yet signed in. Operations may run side by side. They check on the

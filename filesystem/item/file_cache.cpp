@@ -27,19 +27,32 @@ std::atomic<unsigned long long> g_last_object_serial = 0;
 // Notes how far a download has come, and takes no byte of a version that isn't expected.
 class CountingSink final : public IFetchCallback {
  public:
-  using VersionCheck = std::function<bool(long long size, const std::string& tag)>;
+  struct Checks {
+    std::function<bool(long long size, const std::string& tag)> is_expected;
+    std::function<bool(const std::string& mtime)> is_expected_time;
+  };
 
-  // `note_piece` is called with the length of each piece, and whether its download tells a version.
-  CountingSink(IFetchCallback* sink, long long start, VersionCheck is_expected,
+  // `note_piece` is called with the length of each piece, and whether its download tells a tag.
+  CountingSink(IFetchCallback* sink, long long start, Checks checks,
                std::function<void(long long, bool)> note_piece)
       : sink_(sink),
         reached_(start),
-        is_expected_(std::move(is_expected)),
+        checks_(std::move(checks)),
         note_piece_(std::move(note_piece)) {}
 
+  // Before each download: whether no byte may come of which neither a tag nor a time tells the
+  // version.
+  void Begin(bool wants_version) {
+    wants_version_ = wants_version;
+    tells_tag_ = tells_time_ = is_of_other_time_ = false;
+    told_size_ = -1;
+    refuses_size_ = false;
+  }
+
   AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
-    if (refused_) return AERROR::FILE_READ_FAILED;
-    note_piece_(length, tells_version_);  // First: the sink wakes the reader.
+    is_of_other_time_ |= wants_version_ && !tells_tag_ && !tells_time_;  // Perhaps.
+    if (refused()) return AERROR::FILE_READ_FAILED;
+    note_piece_(length, tells_tag_);  // First: the sink wakes the reader.
     const AERROR result = sink_->FetchWrite(offset, data, length, written);
     if (result == AERROR::SUCCESS && offset <= reached_)
       reached_ = std::max(reached_, offset + length);
@@ -47,21 +60,33 @@ class CountingSink final : public IFetchCallback {
   }
 
   void FetchVersion(long long size, const std::string& tag) override {
-    tells_version_ = !tag.empty();
-    refused_ = is_expected_(size, tag) ? std::nullopt : std::optional(size);
+    tells_tag_ = !tag.empty();
+    told_size_ = size;
+    refuses_size_ = !checks_.is_expected(size, tag);
+  }
+  bool WantsTime() override { return wants_version_; }
+  void FetchTime(const std::string& mtime) override {
+    tells_time_ = true;
+    is_of_other_time_ = !checks_.is_expected_time(mtime) && wants_version_;
   }
 
   long long reached() const { return reached_; }
-  // The size that the last answer told of the whole file, when that was refused.
-  std::optional<long long> refused() const { return refused_; }
+  // The size that the last answer told of the whole file, or -1, when it was refused.
+  std::optional<long long> refused() const {
+    const bool is_refused = refuses_size_ || is_of_other_time_;
+    return is_refused ? std::optional(told_size_) : std::nullopt;
+  }
 
  private:
   IFetchCallback* const sink_;
   long long reached_;
-  const VersionCheck is_expected_;
+  const Checks checks_;
   const std::function<void(long long, bool)> note_piece_;
-  std::optional<long long> refused_;
-  bool tells_version_ = false;
+  bool wants_version_ = false;
+  // Of the last answer.
+  bool tells_tag_ = false, tells_time_ = false;
+  bool refuses_size_ = false, is_of_other_time_ = false;
+  long long told_size_ = -1;
 };
 
 }  // namespace
@@ -349,16 +374,24 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
   bool tells_size = false;
   const auto is_expected = [&](long long size, const std::string& tag) {
     tells_size = size >= 0;
+    if (!tag.empty()) binding().downloads_tell_version = true;
     return IsExpectedVersion({size, tag}, confirmed);
   };
+  const auto is_expected_time = [&](const std::string& mtime) {
+    binding().downloads_tell_version = true;
+    return std::ranges::any_of(KnownVersions(), [&](const FileVersion& version) {
+      return version.Matches({version.size, mtime});
+    });
+  };
   platform::TimePoint asked;
-  CountingSink counter(sink, offset, is_expected, [&](long long bytes, bool tells_version) {
+  const auto note_piece = [&](long long bytes, bool tells_tag) {
     // It tells which it is as it begins. On a disk the file may be overwritten while it is sent.
     const bool may_change = server().has_real_folders && platform::Now() - asked > kQuickAnswer;
-    if (tells_version && !may_change) return;
+    if (tells_tag && !may_change) return;
     std::lock_guard lock(GetUpdateLock());
     binding().untold.Add(bytes, tells_size, asked);
-  });
+  };
+  CountingSink counter(sink, offset, {is_expected, is_expected_time}, note_piece);
   const auto give_up = [&] { return !handle->IsOpened(); };
   for (;;) {
     if (!AwaitPendingMove(give_up)) {
@@ -367,7 +400,10 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
     const std::string id = SnapshotId();
     if (id.empty()) return AERROR::FAILED;
     confirmed = counter.refused();
-    AERROR result = confirmed ? ConfirmVersion({}, give_up) : ConfirmBeforeDownload(*handle);
+    // What is to stand beside bytes that a program has read must be of their version. Where no
+    // download tells that, a look-up does.
+    const bool is_looked_up = confirmed || (WasContentSeen() && !DownloadsTellVersion());
+    AERROR result = is_looked_up ? ConfirmVersion({}, give_up) : ConfirmBeforeDownload(*handle);
     long long end = 0;
     {
       std::lock_guard lock(GetUpdateLock());
@@ -388,6 +424,7 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
     std::string message;
     if (result == AERROR::SUCCESS && handle->IsOpened()) {
       asked = platform::Now();
+      counter.Begin(/*wants_version=*/WasContentSeen() && !is_looked_up);
       result = CallProtocol(*connector, &message, [&](char** msg) {
         return connector->Read(id.c_str(), start, end - start, handle, &counter, msg);
       });
@@ -423,6 +460,10 @@ bool FileCache::IsExpectedVersion(const ServedVersion& version,
       version.size == confirmed_size || (before ? version == *before : version.size == listed);
   if (expected) before = version;
   return expected;
+}
+
+bool FileCache::DownloadsTellVersion() const {
+  return server().lists_rounded_times || binding().downloads_tell_version;
 }
 
 std::optional<std::string> FileCache::TakeFetchFailure() {

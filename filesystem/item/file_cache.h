@@ -145,6 +145,7 @@ class FileCache : public FileBase, public IFetch {
     bool detached = false;
     unsigned long long object_serial = 0;
     std::optional<Former> former;
+    std::atomic<bool> downloads_tell_version = false;
 
     // Under the update lock.
     std::shared_future<void> pending_move;
@@ -166,6 +167,8 @@ class FileCache : public FileBase, public IFetch {
   bool IsOfThisMoment(const IProtocol_V2& connector, const std::string& server_time,
                       std::chrono::seconds ago = {}) const;
   bool IsExpectedVersion(const ServedVersion& version, std::optional<long long> confirmed_size);
+  // By a tag, or a time if that is asked for.
+  bool DownloadsTellVersion() const;
   std::string BuildPathForCache();
   bool HoldsOnlyCopy();
   AERROR SwitchModeLocked(char mode);

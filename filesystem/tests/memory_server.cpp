@@ -411,10 +411,16 @@ AERROR MemoryServer::Read(const char* id, long long offset, long long length,
     return result == AERROR::CANCEL ? AERROR::READ_CANCELED : result;
   }
   Item item;
-  if (std::lock_guard lock(mutex_); const auto path = Find(id)) item = items_[*path];
+  std::string time;
+  if (std::lock_guard lock(mutex_); const auto path = Find(id)) {
+    item = items_[*path];
+    time = Describe(*path).mtime;
+  }
   std::shared_ptr<const std::string> content = item.content;
   if (!content) return AERROR::FILE_NOT_FOUND;
   if (const auto page = page_.load()) content = page;
+  const bool tells_time = features_ & kFeatureStoredPathIds;
+  if (tells_time && (!in_place_ || sink->WantsTime())) sink->FetchTime(time);
   if (features_ & kFeatureReportsChanges) {
     sink->FetchVersion(std::ssize(*content), std::to_string(item.modified));
   } else if (tells_tags_) {

@@ -5,8 +5,9 @@
 // for ids it overwrites what has the name, unless that must be new. Only the kind with
 // kFeaturePathIds moves onto a taken name, unless that must be new. The kinds that report changes
 // tell with each download which version it is of; the others, like SFTP, only that the file ends
-// with it. An upload that has all arrived is carried out, also when its connection is cut before
-// the answer: after a standstill, too, and behind what has come in the meantime.
+// with it. The kind that stores paths tells its time, too: while it writes in place only if asked.
+// An upload that has all arrived is carried out, also when its connection is cut before the answer:
+// after a standstill, too, and behind what has come in the meantime.
 #pragma once
 
 #include <atomic>

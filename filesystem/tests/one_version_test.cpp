@@ -156,6 +156,20 @@ TEST_P(OneVersion, AReadAcrossAColleaguesSaveFails) {
   }
 }
 
+// Also while the record counts as new.
+TEST_P(OneVersion, AReadAcrossASaveFailsAtOnce) {
+  for (const bool in_place : {false, true}) {  // As over FTP.
+    server->SetWritesInPlace(in_place && Has(kFeatureStoredPathIds));
+    server->Put("a", first_);
+    drive.IsMounted() ? Remount() : Mount();
+    const OpenFile file(drive / "a", O_RDONLY);
+    ASSERT_TRUE(file.Read(0, 4096) == first_.substr(0, 4096));
+    SaveUnnoticed("a", second_);
+    EXPECT_EQ(ReadError(file, 12 * kMiB), EIO);
+    EXPECT_TRUE(ReadFile(drive / "a") == second_);
+  }
+}
+
 // A program would take the new end for its file's, and a copy pass for whole.
 TEST_P(OneVersion, AReadPastTheEndOfAColleaguesSaveFailsToo) {
   server->Put("a", first_);
@@ -299,16 +313,6 @@ TEST_P(ToldWithDownloads, AReadThatMeetsTheNewsOfAnotherVersionIsNeverCut) {
     copied.get();
     EXPECT_TRUE(ReadFile(local / name) == content) << name;
   }
-}
-
-TEST_P(ToldWithDownloads, AReadAcrossASaveFailsAtOnce) {
-  server->Put("a", first_);
-  Mount();
-  const OpenFile file(drive / "a", O_RDONLY);
-  ASSERT_TRUE(file.Read(0, 4096) == first_.substr(0, 4096));
-  SaveUnnoticed("a", second_);
-  EXPECT_EQ(ReadError(file, 12 * kMiB), EIO);
-  EXPECT_TRUE(ReadFile(drive / "a") == second_);
 }
 
 TEST_P(ToldWithDownloads, APageThatComesInAFilesPlaceIsNeverKept) {
