@@ -81,7 +81,8 @@ TEST_P(DoneOrTold, ABackupThatIsStillBeingSentOutlastsARefusedDocumentToo) {
       if (refused) server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
       ASSERT_EQ(Rename("doc", "doc~"), 0);
       WriteFile(drive / "doc", "third");
-      AwaitUploadings(2);
+      // A new file that the server can't move goes up again under that name, behind the answer.
+      AwaitUploadings(is_new && Has(kFeatureStoredPathIds) ? 3 : 2);
       ASSERT_EQ(Unlink("doc~"), 0);
       gate->Open();
       ASSERT_TRUE(drive.Settle());

@@ -458,6 +458,18 @@ TEST_P(LastingIds, ANewFileThatIsDeletedWhenAllOfItIsSentLeavesItsNameFree) {
   ExpectEverywhere({{"new", "other's"}});
 }
 
+// It would be marked as sent right after the write.
+TEST_P(LastingIds, WhatIsWrittenWhileASavedFileGetsItsTimeIsNotTakenForSent) {
+  UploadWaitBudget::SetGraceForTest(30);
+  Mount({.ini = "upload_cancel_timeout=200"});
+  const auto timed = server->Hold(Op::kSetTime, "new", 1);
+  Sh("printf 1 > new; touch -d @1600000000 new");
+  ASSERT_TRUE(timed->WaitForArrival());
+  const bool is_written = Shell("printf 2 >> " + drive / "new").status == 0;
+  timed->Open();
+  ExpectEverywhere({{"new", is_written ? "12" : "1"}});
+}
+
 // The delete may meet the end of the first upload, at which the file gets its id.
 TEST_P(LastingIds, AFileThatIsDeletedSoonAfterItsCloseStaysDeleted) {
   Mount();

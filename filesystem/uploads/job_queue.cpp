@@ -297,9 +297,14 @@ bool JobQueue::IsUploadHeardOutLocked() const {
   return (sync_upload_ ? sync_upload_ : jobs_.front()->handle)->IsHeardOut();
 }
 
+void JobQueue::BeginSending() {
+  std::lock_guard lock(lock_);
+  is_answered_ = false;
+}
+
 bool JobQueue::HasSentFormerContent() {
   std::lock_guard lock(lock_);
-  is_answered_ = IsUploadHeardOutLocked() && !has_sent_former_;
+  is_answered_ = !has_sent_former_;
   return has_sent_former_;
 }
 

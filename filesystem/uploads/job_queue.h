@@ -96,8 +96,10 @@ class JobQueue {
   // new one. When the wait gives up, `abandoned` is set and nothing is dropped.
   enum class Changes { kPlace, kContent };
   bool WaitIfUploading(bool* abandoned, Changes changes = Changes::kPlace);
-  // For the upload, when it has the server's answer: whether the content has been let go of
-  // meanwhile, so that it has sent a former version. If not, changes wait for its end from now on.
+  // For the upload, around each call of the connector. The second answers whether the content has
+  // been let go of meanwhile, so that it has sent a former version. If not, changes wait for its
+  // end from then on, as it is about to take the content for the server's.
+  void BeginSending();
   bool HasSentFormerContent();
   // Whether an upload that is queued or runs brings the server the present content.
   bool IsContentUnderWay();

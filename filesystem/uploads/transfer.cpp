@@ -330,6 +330,7 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
   NotedSource noted(source, sent, *handle);
   const auto send = [&](UPLOAD_FLAG flag) {
     handle->position = 0;
+    node_.jobs().BeginSending();
     const AERROR result = CallProtocol(protocol, &message, [&](char** msg) {
       return protocol.Upload(parent_id.c_str(), handle, &noted, &stored, flag, msg);
     });
@@ -395,6 +396,7 @@ bool Transfer::HasArrived(IProtocol_V2& protocol, const SentContent& sent,
 
 void Transfer::ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored) {
   TS_LOG(DEBUG, kLogFileSystem, "AsyncJobUpload: Transfer success: %s", path.c_str());
+  has_sent_former = node_.jobs().HasSentFormerContent();  // Also where a look has found it there.
   if (node_.IsUnlinked()) return;
   const FileVersion former = node_.KnownVersions().front();
   const bool left_its_name = node_.MergeUploadedItem(*this, protocol, stored);
