@@ -65,7 +65,6 @@ std::shared_ptr<_FS_HANDLE_EXT> FileUpload::OpenJobHandle() {
 
 void FileUpload::QueueUploadJob(const char* from, UPLOAD_STATE state) {
   HoldContentForUpload();
-  if (HasFormerContent()) return;
   ReportUploadBegin(UPLOAD_TYPE::kAsync);
   observer().OnQueue();
   if (jobs().AddUpload(state)) GetFileSystem()->QueueFile(GetSelf(), from);
@@ -110,6 +109,7 @@ void FileUpload::RunJob(const Job& job) {
 }
 
 void FileUpload::RunUploadJob(const _ASYNCJOB& job) {
+  if (jobs().HasSentFormerContent()) return;
   HoldContentForUpload();  // An upload that landed since this one was queued has let go of it.
   jobs().SetAwaitsServer(false);
   ShowRowUnderPresentName();

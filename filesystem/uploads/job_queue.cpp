@@ -87,6 +87,8 @@ JobQueue::Job JobQueue::Pick() {
   }
   if (jobs_.empty()) return nullptr;
   jobs_.front()->picked = true;
+  // When a program has emptied the file since, its close sends what takes the place of that.
+  if (jobs_.front()->type == _ASYNCJOB::kUpload) has_sent_former_ = node_.HasFormerContent();
   return jobs_.front();
 }
 

@@ -98,7 +98,8 @@ class JobQueue {
   bool WaitIfUploading(bool* abandoned, Changes changes = Changes::kPlace);
   // For the upload, around each call of the connector. The second answers whether the content has
   // been let go of meanwhile, so that it has sent a former version. If not, changes wait for its
-  // end from then on, as it is about to take the content for the server's.
+  // end from then on, as it is about to take the content for the server's. As the upload begins, it
+  // answers whether a program has emptied the file since it was queued.
   void BeginSending();
   bool HasSentFormerContent();
   // Whether an upload that is queued or runs brings the server the present content.
