@@ -150,8 +150,14 @@ void RemoveUnsentPair(const std::string& stem) {
   }
 }
 
-bool UnsentRecord::Write(const UnsentFile& file) {
+bool UnsentRecord::Write(const UnsentFile& file, bool beside_former) {
   std::lock_guard lock(mutex_);
+  const bool as_safe = WriteLocked(file);
+  if (as_safe && !beside_former) Remove(former_);
+  return as_safe;
+}
+
+bool UnsentRecord::WriteLocked(const UnsentFile& file) {
   if (pair_) pair_->file.version = file.version;
   if (pair_ && pair_->file == file) return !pair_->synced || SyncPair(*pair_);
   const std::string stem = NextStem();
@@ -170,8 +176,9 @@ bool UnsentRecord::Write(const UnsentFile& file) {
     }
   }
   auto pair = std::make_unique<Pair>(stem, written ? file : UnsentFile());
-  const bool as_safe = !pair_ || !pair_->synced || SyncPair(*pair);
-  if (pair_) RemoveUnsentPair(pair_->stem);
+  const bool must_sync = (pair_ && pair_->synced) || (former_ && former_->synced);
+  const bool as_safe = !must_sync || SyncPair(*pair);
+  Remove(pair_);
   pair_ = std::move(pair);
   return as_safe;
 }
@@ -201,10 +208,27 @@ bool UnsentRecord::SyncPair(Pair& pair) {
   return !error;
 }
 
+void UnsentRecord::SetAside() {
+  std::lock_guard lock(mutex_);
+  Remove(former_);
+  former_ = std::move(pair_);
+}
+
+void UnsentRecord::BringBack() {
+  std::lock_guard lock(mutex_);
+  Remove(pair_);
+  pair_ = std::move(former_);
+}
+
 void UnsentRecord::Drop() {
   std::lock_guard lock(mutex_);
-  if (pair_) RemoveUnsentPair(pair_->stem);
-  pair_.reset();
+  Remove(pair_);
+  Remove(former_);
+}
+
+void UnsentRecord::Remove(std::unique_ptr<Pair>& pair) {
+  if (pair) RemoveUnsentPair(pair->stem);
+  pair.reset();
 }
 
 bool UnsentRecord::Exists() const {

@@ -41,12 +41,18 @@ class UnsentRecord {
   // Writes a new pair, then removes the old one; cheap when nothing differs. After a Sync it syncs
   // too. A full disk may leave the data without its name until the next time (logged). False when
   // the disk refused (logged); the old pair then stays, unless only the sync has failed.
-  bool Write(const UnsentFile& file);
+  // With `beside_former` the pair that was set aside stays, too.
+  bool Write(const UnsentFile& file, bool beside_former = false);
   // Returns when the pair would survive a power cut, and so will what the next Writes are given.
   // False when the disk refused (logged).
   bool Sync();
 
-  // The content is sent, kept, deleted or given up. Call it before the cache object turns 'r'.
+  // The file is emptied, but what it held still counts.
+  void SetAside();
+  // What was written since counts no more; the pair that was set aside, if any, takes its place.
+  void BringBack();
+
+  // The content is sent, deleted or given up. Call it before the cache object turns 'r'.
   void Drop();
   bool Exists() const;
 
@@ -58,10 +64,12 @@ class UnsentRecord {
     std::optional<unsigned long long> synced = {};
   };
 
+  bool WriteLocked(const UnsentFile& file);
   static bool SyncPair(Pair& pair);
+  static void Remove(std::unique_ptr<Pair>& pair);
 
   mutable std::mutex mutex_;
-  std::unique_ptr<Pair> pair_;  // Nearly every node has none.
+  std::unique_ptr<Pair> pair_, former_;  // Nearly every node has none.
 };
 
 }  // namespace tskeep

@@ -13,10 +13,7 @@
 AERROR FileOperation::Flush(_FS_HANDLE_EXT* raw_handle, bool may_upload) {
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
-  // A shell closes a descriptor between emptying a file and writing it; the server's copy must
-  // not be emptied for that.
-  bool is_empty = false;
-  if (const AERROR refusal = ConfirmContent(&is_empty); refusal || is_empty) return refusal;
+  if (const AERROR refusal = CheckContent()) return refusal;
   const bool recorded = unsent().RecordUnsent();
   if (may_upload) {
     if (const AERROR result = UploadAtFlush(handle)) return result;
@@ -31,8 +28,8 @@ AERROR FileOperation::Sync(_FS_HANDLE_EXT* raw_handle, bool may_upload) {
   if (!handle) return AERROR::INVALID_HANDLE;
   const bool is_writer = handle->kind == _FS_HANDLE::kWrite;
   if (is_writer) {  // Who only reads, as `sync doc` does, can't know whether all has come.
-    bool is_empty = false;
-    if (const AERROR refusal = ConfirmContent(&is_empty); refusal || is_empty) return refusal;
+    if (const AERROR refusal = CheckContent()) return refusal;
+    ConfirmContent();
   }
   if (!unsent().SyncUnsent()) return AERROR::FILE_WRITE_FAILED;
   if (!may_upload || !is_writer) return AERROR::SUCCESS;
@@ -45,6 +42,10 @@ AERROR FileOperation::UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handl
       GetState() == FILE_STATE::DELETE_PENDING || IsEmptyAndNotToBeSent(*handle)) {
     return AERROR::SUCCESS;
   }
+  ConfirmContent();
+  // A shell closes a descriptor between emptying a file and writing it; the server's copy must
+  // not be emptied for that.
+  if (HasFormerContent()) return AERROR::SUCCESS;
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   const bool owes_relist = CancelReconcileDetachDeferred();
   missed_remote_update_ = false;  // The upload asks whose that is.
@@ -66,6 +67,7 @@ AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, bool delete_on_close) 
   if (last) EndFetchForHandles();
   if (const auto object = last ? GetCacheObject() : nullptr) object->EndReadAhead();
   const AERROR result = delete_on_close ? DeleteOnClose() : AERROR::SUCCESS;
+  if (handle->has_written && !handle->stale) ConfirmContent();
   if (handle->kind == _FS_HANDLE::kWrite && --program_writers_ == 0) FinishWriting(handle);
   if (last && cancelled_while_open_.exchange(false)) RemoveIfNeverUploaded();
   return result;
@@ -90,22 +92,28 @@ void FileOperation::FindCutBackup() {
   if (is_cut && use().emptied) use().emptied->missing.Add({size, emptied.former_size});
 }
 
-// A program that has emptied the file has it back as it was until a close or fsync finds all that
-// was to take its place. `is_empty`: nothing has come yet.
-AERROR FileOperation::ConfirmContent(bool* is_empty) {
-  if (Size() > 0) FindCutBackup();
-  std::unique_lock lock(use().change_lock);
+// Whether all has come that is to take the place of what a program has emptied. It may not be
+// through with it: the end of a process that it has started closes the file as well.
+AERROR FileOperation::CheckContent() {
+  const bool is_empty = Size() == 0;
+  if (!is_empty) FindCutBackup();
+  std::lock_guard lock(use().change_lock);
   if (!use().emptied) return AERROR::SUCCESS;
-  *is_empty = Size() == 0;
-  if (use().emptied->missing.total() > 0 || (*is_empty && use().emptied->follows_refusal))
+  if (use().emptied->missing.total() > 0 || (is_empty && use().emptied->follows_refusal))
     return use().emptied->refusal;
-  if (*is_empty) return AERROR::SUCCESS;
+  use().emptied->is_whole = !is_empty;
+  return AERROR::SUCCESS;
+}
+
+// What was found whole takes the place of the former content.
+void FileOperation::ConfirmContent() {
+  std::unique_lock lock(use().change_lock);
+  if (!use().emptied || !use().emptied->is_whole) return;
   use().emptied.reset();
   use().refused_process.reset();
   const auto delete_former = ForgetFormerContent();
   lock.unlock();
   delete_former();
-  return AERROR::SUCCESS;
 }
 
 // At the last close. If a write was refused of what was to take the place of the file's content,

@@ -188,8 +188,9 @@ class FileOperation : public FileUpload {
     std::atomic<bool> newer_than_read = false;  // Another version has come since.
     std::atomic<long long> last_write_ms = 0;   // Of the steady clock.
     std::mutex change_lock;  // One write or truncation at a time, so that the size is never torn.
-    // A program has emptied the file, and no close or fsync of its own has confirmed yet what takes
-    // the place of its former content, which is kept aside until then. Under the change lock.
+    // A program has emptied the file, and neither its last close nor an fsync has confirmed yet
+    // what takes the place of its former content, which is kept aside until then. Under the change
+    // lock.
     struct Emptied {
       unsigned long long former_version;
       long long former_size;
@@ -198,6 +199,7 @@ class FileOperation : public FileUpload {
       bool follows_refusal = false;
       RangeSet missing;  // What was refused since, and no later write has brought.
       AERROR refusal = AERROR::CACHE_WRITE_FAILED;
+      bool is_whole = false;  // So a flush has found it, and nothing was refused since.
     };
     std::optional<Emptied> emptied;
     // Whose write was refused since the last emptying. Under that lock.
@@ -261,7 +263,8 @@ class FileOperation : public FileUpload {
   AERROR UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
   void FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
   void FindCutBackup();
-  AERROR ConfirmContent(bool* is_empty);
+  AERROR CheckContent();
+  void ConfirmContent();
   bool SettleEmptied();
   bool IsEmptyAndNotToBeSent(const _FS_HANDLE_EXT& handle);
   bool IsUploadDueAtClose(const _FS_HANDLE_EXT& handle);

@@ -157,7 +157,7 @@ AERROR FileOperation::WriteFile(_FS_HANDLE_EXT* raw_handle, const char* buffer,
   if (result == AERROR::SUCCESS) handle->has_written = true;
   if (result == AERROR::SUCCESS && done) *done = length;
   if (result != AERROR::SUCCESS) {
-    NoteRefusedWrite(request, *result);
+    if (!handle->stale) NoteRefusedWrite(request, *result);
     // The kernel has put the bytes into its pages already, and would go on showing them.
     DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
   }
@@ -200,6 +200,8 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, bool by_
                       .handle = handle,
                       .remaining = size,
                       .marks_modified = !HasDriveFeature(FF_MODIFIED_BY_WRITE)};
+  // Another program's next save may come before the release of the last one.
+  if (size == 0 && !handle.has_written) ConfirmContent();
   bool is_kept_aside = false;
   const AERROR result = ChangeContent(change, [&] {
     // Not what was written through the same handle: a database empties its journal, which would
@@ -212,6 +214,7 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, bool by_
         object && HasServerId() && object->FillUpTo(size, nullptr, {}) != AERROR::SUCCESS;
     if (evicted) return AERROR::FILE_WRITE_FAILED;
     unsent().RecordBeforeCut(size);
+    if (use().emptied) use().emptied->missing.Remove({size, kAnyFile.end});
     return TruncateCache(size);
   });
   if (!is_kept_aside) unsent().RefreshUnsentRecord();
@@ -222,10 +225,11 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, bool by_
 AERROR FileOperation::EmptyLocked() {
   Use::Emptied emptied = use().emptied.value_or(
       Use::Emptied{.former_version = unsent().ContentVersion(), .former_size = Size()});
-  if (const AERROR failure = EmptyContent()) return failure;
+  if (const AERROR failure = unsent().EmptyContent(use().emptied.has_value())) return failure;
   emptied.follows_refusal =
       std::exchange(use().refused_process, {}) == platform::tsfuse::RequestingPid();
   emptied.missing = {};
+  emptied.is_whole = false;
   use().emptied = emptied;
   return AERROR::SUCCESS;
 }
@@ -236,6 +240,7 @@ void FileOperation::NoteRefusedWrite(const _WRITEDATA& request, AERROR refusal) 
   const long long begin = request.offset == kAppend ? Size() : request.offset;
   use().emptied->missing.Add({begin, begin + request.length});
   use().emptied->refusal = refusal;
+  use().emptied->is_whole = false;
   use().refused_process = platform::tsfuse::RequestingPid();
 }
 

@@ -35,6 +35,8 @@ class FullDisk : public UploadTest {
   void SaveInVain(const std::string& path) {
     const int fd = Empty(path);
     close(dup(fd));  // As a shell does before it writes.
+    EXPECT_EQ(write(fd, "half", 4), 4);
+    close(dup(fd));  // As each process does at its end that the program has started.
     Fill(fd);
     EXPECT_EQ(ErrnoOf(close(fd)), ENOSPC);
   }
@@ -89,6 +91,7 @@ TEST_P(FullDisk, ARetrySendsNothingThatAProgramStillWrites) {
   EXPECT_EQ(server->ContentOf("a"), "old");
   EXPECT_EQ(ErrnoOf(close(fd)), ENOSPC);
   ExpectEverywhere({{"a", "saved"}});
+  EXPECT_EQ(EndsOf("a"), std::vector({AERROR::ACCESS_DENIED, AERROR::SUCCESS}));
 }
 
 TEST_P(FullDisk, WhatAProgramWritesAfterAllCounts) {
@@ -113,6 +116,44 @@ TEST_P(FullDisk, AGapThatSeveralWritesFillCostsNothing) {
     EXPECT_EQ(pwrite(fd, piece_.data(), piece, offset), piece);
   EXPECT_EQ(close(fd), 0);
   ExpectEverywhere({{"a", std::string(size + 2 * piece, 'x')}});
+}
+
+TEST_P(FullDisk, WhatAProgramTakesBackIsNotMissed) {
+  server->Put("a", "old");
+  Mount();
+  const int fd = Empty("a");
+  const size_t size = Fill(fd);
+  EXPECT_EQ(ftruncate(fd, size), 0);
+  EXPECT_EQ(close(fd), 0);
+  ExpectEverywhere({{"a", std::string(size, 'x')}});
+}
+
+// A close returns before the drive hears of the release.
+TEST_P(FullDisk, ASaveOutlastsTheNextThatComesBeforeItsRelease) {
+  server->Put("a", "old");
+  Mount();
+  const int saved = Empty("a");
+  EXPECT_EQ(write(saved, "saved", 5), 5);
+  EXPECT_EQ(close(dup(saved)), 0);
+  const int next = Empty("a");
+  close(saved);
+  Fill(next);
+  EXPECT_EQ(ErrnoOf(close(next)), ENOSPC);
+  ExpectEverywhere({{"a", "saved"}});
+}
+
+// Some programs keep a document open for its lock.
+TEST_P(FullDisk, ASaveOutlastsWhatOthersWriteIntoTheOpenFile) {
+  server->Put("a", "old");
+  Mount();
+  const int other = open((drive / "a").c_str(), O_RDWR);
+  EXPECT_EQ(Save("a", "saved"), 0);
+  ASSERT_TRUE(drive.Settle(1));
+  lseek(other, 0, SEEK_END);
+  Fill(other);
+  close(other);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_TRUE(server->ContentOf("a").value_or("").starts_with("saved"));
 }
 
 TEST_P(FullDisk, AFileThatWasEmptyKeepsWhatHasCome) {

@@ -133,8 +133,11 @@ TEST_P(OneVersion, AProgramThatHasMissedAVersionDoesNotEmptyIt) {
   EXPECT_EQ(WriteError(file, 0), EIO);
   EXPECT_EQ(Sh("cat a"), "a colleague's");
 
-  // Who opens it anew knows that version, and may replace it.
-  OpenFile(drive / "a", O_WRONLY | O_TRUNC).Write("mine");
+  // Who opens it anew knows that version, and may replace it, whatever the other still tries.
+  OpenFile next(drive / "a", O_WRONLY | O_TRUNC);
+  next.Write("mine");
+  EXPECT_EQ(WriteError(file, 100), EIO);
+  next.Close();
   file.Close();
   ExpectEverywhere({{"a", "mine"}});
 }

@@ -186,6 +186,7 @@ TEST_P(Rescue, AnUnmountInTheMidstOfASaveAlsoKeepsTheOneBefore) {
       for (const char* name : {"sent", "unsent"}) {
         const int fd = open((drive / name).c_str(), O_WRONLY | O_TRUNC);
         if (write(fd, "half", 4) != 4) _exit(1);
+        close(dup(fd));  // As each process does at its end that the program has started.
       }
       for (;;) pause();
     }
@@ -270,6 +271,21 @@ TEST_P(Rescue, AKillRightAfterTheCloseLosesNothing) {
                                     {"saved", "saved"}}));
   EXPECT_THAT(Journal("not_kept", "reason"), IsEmpty());
   EXPECT_THAT(Names(drive.cache_folder() + "/unsent"), IsEmpty());
+}
+
+TEST_P(Rescue, AKillBeforeTheReleaseKeepsThatSaveAndTheUnsentOneBefore) {
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
+  int fd = -1;
+  KillMountAfter([&] {
+    WriteFile(drive / "a", "saved");
+    fd = open((drive / "a").c_str(), O_WRONLY | O_TRUNC);
+    EXPECT_EQ(write(fd, "saved again", 11), 11);
+    EXPECT_EQ(close(dup(fd)), 0);
+  });
+  close(fd);
+  Mount();
+  EXPECT_THAT(Journal("kept", "file"), ElementsAre("/a a", "/a a (2)"));
+  EXPECT_EQ(drive.Kept(), Tree({{"a", "saved again"}}));
 }
 
 TEST_P(Rescue, AKillKeepsAnEditOfAFileThatWasNeverRead) {

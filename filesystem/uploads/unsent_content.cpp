@@ -25,8 +25,18 @@ bool UnsentContent::IsWorthKeeping() {
          node_.IsCacheOpened();
 }
 
-bool UnsentContent::IsRecordOfFormer() const {
-  return node_.HasUnsentFormerContent() && record_.Exists();
+AERROR UnsentContent::EmptyContent(bool again) {
+  std::lock_guard lock(lock_);
+  if (const AERROR failure = node_.EmptyContent()) return failure;
+  if (again) record_.BringBack();
+  record_.SetAside();
+  return AERROR::SUCCESS;
+}
+
+void UnsentContent::NoteContentBack(unsigned long long version) {
+  std::lock_guard lock(lock_);
+  record_.BringBack();
+  version_ = version;
 }
 
 bool UnsentContent::RecordUnsent() {
@@ -40,12 +50,13 @@ void UnsentContent::RecordBeforeCut(long long size) {
 }
 
 bool UnsentContent::RecordLocked(long long size) {
-  if (!IsWorthKeeping() || IsRecordOfFormer()) return true;
+  if (!IsWorthKeeping()) return true;
   return record_.Write({.path = "/" + node_.BuildPath('/'),
                         .server_id = node_.SnapshotId(),
                         .size = size,
                         .cache_file = node_.CompleteCacheFile(),
-                        .version = version_});
+                        .version = version_},
+                       node_.HasFormerContent());
 }
 
 void UnsentContent::RefreshUnsentRecord() {
@@ -101,7 +112,7 @@ bool UnsentContent::KeepContent(const char* tag, const char* case_reference) {
     std::lock_guard lock(lock_);
     kept_version_ = version;
     // The user is told of what is in the journal. The next start sees to the rest.
-    if (version == version_ && in_journal && !IsRecordOfFormer()) record_.Drop();
+    if (version == version_ && in_journal) record_.BringBack();
   }
   TS_LOG_AT(kept.empty() ? LOGLEVEL::ERROR : LOGLEVEL::WARNING, kLogFileSystem,
             "%s path=%s size=%lld id=%s new=%d kept=%s%s (%s)", tag, path.c_str(), item.size,

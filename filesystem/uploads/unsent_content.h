@@ -21,8 +21,11 @@ class UnsentContent {
   // Under an UploadHold, after the content was changed.
   void NoteContentChanged() { version_ = NewVersion(); }
   unsigned long long ContentVersion() const { return version_; }  // No two contents share one.
-  // The content that had this version has come back.
-  void NoteContentBack(unsigned long long version) { version_ = version; }
+  // A program empties the file. What it held is kept aside, and so is its record; `again`: that has
+  // been done before, and what has come since counts no more.
+  AERROR EmptyContent(bool again);
+  // It has come back, and had this version.
+  void NoteContentBack(unsigned long long version);
 
   // Writes, for a modified file, the record by which the next start finds its content should this
   // process die. Cheap when the record is current. False when the disk refused.
@@ -56,8 +59,6 @@ class UnsentContent {
     return ++last;
   }
   bool RecordLocked(long long size);
-  // A program replaces what the record is of, which counts until its close.
-  bool IsRecordOfFormer() const;
   bool IsServerCopyWhole();
   bool KeepContent(const char* tag, const char* case_reference);
 
