@@ -105,8 +105,11 @@ AERROR FileOperation::CheckBeforeDelete(const std::string& process, bool* in_dou
   const bool was_read = IsReadInDoubt(process);
   *in_doubt = was_read || modified || !HasServerId() || (!IsFolder() && MayHaveMissedSave());
   // The end of a running upload sees to what is there then, and DeleteLeftovers to what that of a
-  // new file has left.
-  if (!IsPutInFlight() && HasServerId() && (modified || (*in_doubt && !is_queued))) {
+  // new file has left. Nor does a look tell anything before what else is still under way there,
+  // such as the upload of a file that this one has replaced.
+  const bool is_to_look = HasServerId() && (modified || (*in_doubt && !is_queued));
+  if (is_to_look && !IsPutInFlight() &&
+      !PathOpChain::Instance().IsPending(GetMountPoint(), PlaceOnServer())) {
     bool is_undecided = false;
     const AERROR others = CheckOthersWorkThere(message, &is_undecided, kOnce);
     if (others == AERROR::ALREADY_EXISTS && !modified) {  // The refusal tells of what was found.

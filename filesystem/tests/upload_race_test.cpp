@@ -76,6 +76,10 @@ TEST_P(UploadRace, WhatIsAllSentIsHeardOutBeforeAnythingElseReachesTheServer) {
       {"for name in old new; do mv $name $name.txt; printf 2 >> $name.txt; rm $name.txt; done", {}},
       {"for name in old new; do printf saved > x; mv x $name; done",
        {{"old", "saved"}, {"new", "saved"}}},
+      // Of the second, nothing has been sent yet.
+      {"for name in old new; do printf saved > x.Ab12Cd; mv x.Ab12Cd $name; rm $name; done", {}},
+      {"for name in old new; do printf saved > x.Ab12Cd; mv x.Ab12Cd $name; mv $name $name.2; done",
+       {{"old.2", "saved"}, {"new.2", "saved"}}},
       {"mv other new; mv new old", {{"old", "other"}}},
       {"mv new other; printf anew > new; mv old x", {{"other", "1"}, {"new", "anew"}, {"x", "1"}}},
   };

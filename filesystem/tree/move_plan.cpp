@@ -52,7 +52,6 @@ std::optional<MovePlan> PlanMove(const MoveFacts& facts) {
   return MovePlan{
       .route = *route,
       .sends_content = takes_over || facts.was_local,
-      .takes_over = takes_over,
       .deletes_old_copy = takes_over && facts.is_on_server,
       // What is written over must keep its very name, or there would be two.
       .takes_spelling = replaces_item && (route == Route::kUpload || facts.server.rename_replaces),

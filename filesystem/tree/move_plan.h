@@ -53,8 +53,7 @@ struct MovePlan {
 
   Route route = Route::kDirect;
   bool sends_content = false;      // The server has never had it under that name.
-  bool takes_over = false;         // It goes up as a new version of the replaced item.
-  bool deletes_old_copy = false;   // Then: what the server has under the old name.
+  bool deletes_old_copy = false;   // That under the old name, as it goes up into the replaced item.
   bool takes_spelling = false;     // The file is written as the replaced one is.
   bool frees_name = false;         // Of what a failed upload of the replaced file has left there.
   bool replaces_unlisted = false;  // The server's move may go over what no listing shows.

@@ -193,6 +193,11 @@ AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row) {
   if (plan.frees_name && !server_.ids_are_paths)
     replaced_->leftovers().DeleteFailedPut(/*only_part=*/false);
 
+  // What the upload of a new file, which is heard out, has yet to bring would be nobody's. That
+  // goes before this file comes to the name.
+  const bool owes_delete = replaced_ && plan.route != Route::kDirect && !ReplacesServerItem() &&
+                           !replaced_->leftovers().TakeServerDeleteDebt().empty();
+
   if (const AERROR result = Follow(plan)) return result;
 
   // Its upload may have landed under the old name since the decision. If it lands later, its end
@@ -213,7 +218,8 @@ AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row) {
   if (plan.frees_name && plan.route == Route::kUpload)
     node_->leftovers().TakeOverFailedPut(replaced_->leftovers());
   if (replaced_ && plan.route == Route::kUpload) node_->observer().OnReplace(*replaced_);
-  if (plan.takes_over) TakeOverReplacedItem();
+  // Also when it has landed since the decision.
+  if (plan.route == Route::kUpload && !owes_delete && ReplacesServerItem()) TakeOverReplacedItem();
   if (plan.deletes_old_copy || has_landed) {
     node_->DeleteOldCopy({.item = old_copy,
                           .name = old_copy.name,

@@ -101,7 +101,7 @@ TEST(MovePlan, WhatAFailureWouldHaveToUndoIsDoneOnlyWhereNoneCanCome) {
                             .replaced_is_to_stay = replaced == Replaced::kOnServer && bit(8)};
       const std::optional<MovePlan> plan = PlanMove(facts);
       if (!plan || plan->route != Route::kDirect) continue;
-      EXPECT_FALSE(plan->sends_content || plan->takes_over || plan->deletes_old_copy) << bits;
+      EXPECT_FALSE(plan->sends_content || plan->deletes_old_copy) << bits;
       EXPECT_FALSE(facts.replaced_is_to_stay) << bits;
     }
   }
