@@ -1,5 +1,6 @@
 #include "filesystem/item/file_base.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "common/log.h"
@@ -62,7 +63,7 @@ FileBase::FileBase(IFileSystemInternal* file_system, IFSConfig* config,
       record_(server) {
   if (!connector) throw AERROR::ACCESS_VIOLATION;
   Record() = {server, item ? *item : RootItem(*connector, server.has_wall_clock_times)};
-  updated_at_ = changed_at_ = platform::Now();
+  updated_at_ = changed_at_ = told_since_ = platform::Now();
 }
 
 _FS_FILE_EXT FileBase::SnapshotData() const {
@@ -180,7 +181,13 @@ void FileBase::UpdateUnlessChangedSince(const _FS_FILE_V2& reported, platform::T
   std::unique_lock lock(update_lock_);
   if (ChangedSince(asked) || !GetProtocol() || !CanUpdateData()) return;
   const News news = is_listed ? Record().TakeListedTime(reported) : News::kToTake;
-  if (news == News::kInDoubt) DistrustRecord();
+  const bool is_distrusted = updated_at_ == platform::TimePoint::min();
+  if (news == News::kNone && Record().IsToldByListings() && !is_distrusted)
+    updated_at_ = std::max(updated_at_, asked);
+  if (news == News::kInDoubt) {
+    DistrustRecord();
+    changed_at_ = platform::Now();  // A look-up that was asked before knows nothing of it.
+  }
   if (news != News::kToTake) return;
   const Merge merge = MergeLocked(reported, is_listed);
   lock.unlock();
@@ -196,9 +203,23 @@ void FileBase::ShowTimeOfOtherVersion(const _FS_FILE_V2& reported) {
 bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked,
                              bool had_content) {
   std::lock_guard lock(update_lock_);
-  if (!Record().TakeAnswer(found, had_content, !ChangedSince(asked), IsModified())) return false;
-  updated_at_ = platform::Now();
+  const bool is_new = !ChangedSince(asked);
+  if (Record().IsOther(found)) told_since_ = platform::Now();
+  if (!Record().TakeAnswer(found, had_content, is_new, IsModified())) return false;
+  if (is_new) Record().NotePast(IsMinuteOver(found, asked));
+  if (is_new || updated_at_ != platform::TimePoint::min()) updated_at_ = platform::Now();
   return true;
+}
+
+// No clock is needed where the server has told of the version for long enough. Else a day covers
+// wrong zones, and listings that tell only the day.
+bool FileBase::IsMinuteOver(const _FS_FILE_V2& found, platform::TimePoint asked) const {
+  constexpr std::chrono::seconds kMinute{70};
+  constexpr time_t kDay = 24 * 60 * 60;
+  const auto protocol = GetProtocol();
+  const auto saved = ParseRFC3339(found.mtime);
+  return saved && protocol &&
+         (asked - told_since_ >= kMinute || TimeOnServer(*protocol) - *saved > kDay);
 }
 
 FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed, bool is_listed) {
@@ -208,6 +229,7 @@ FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed, bool is_listed)
   merge.changed = known.DiffersFrom(listed);
   if (merge.changed) ++merges_;
   merge.other_version = known.IsOther(listed) || known.size != listed.size;
+  if (merge.other_version) told_since_ = platform::Now();
   if (merge.changed && !is_folder_) {
     merge.remote_content = !IsModified();
     if (merge.remote_content)
@@ -265,7 +287,7 @@ bool FileBase::UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string&
   const bool moved = known.parent != parent;
   const auto parents = known.parents;
   known.TakeUpload(*uploaded);
-  updated_at_ = changed_at_ = platform::Now();
+  updated_at_ = changed_at_ = told_since_ = platform::Now();
   NoteOwnChange();
   if (!renamed && !moved) {
     SetServerId(uploaded->id);

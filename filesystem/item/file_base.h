@@ -148,6 +148,8 @@ class FileBase : public FileSystemOperation {
   // Whether a look-up tells of the version that the record has, which then counts as new.
   // `had_content`: bytes were cached before the question, under the record as it was.
   bool ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked, bool had_content);
+  // Whether the minute of that time was over on the server when it was asked.
+  bool IsMinuteOver(const _FS_FILE_V2& found, platform::TimePoint asked) const;
 
  private:
   struct Merge;
@@ -167,6 +169,7 @@ class FileBase : public FileSystemOperation {
   platform::TimePoint updated_at_;
   platform::TimePoint changed_at_;
   platform::TimePoint own_change_at_ = platform::TimePoint::min();
+  platform::TimePoint told_since_;  // The server has told of this version, as far as listings show.
 };
 
 // Has `hook` told, outside all locks, of each file whose content has changed on the server; the

@@ -59,6 +59,10 @@ void KnownVersion::Take(const _FS_FILE_V2& reported, bool is_listed) {
   // others.
   constexpr unsigned kLocallyKept = 0x35c;
   constexpr unsigned kKind = kAttrFile | kAttrFolder | kAttrRoot;
+  if (!IsSame(reported, is_listed)) {
+    time_.is_past = false;
+    if (!is_listed) listed_mtime.clear();  // It was the former version's.
+  }
   attr = (attr & (kLocallyKept | kKind)) | (reported.attr & ~kKind);
   size = server_size = IsFolder() ? 0 : reported.size;
   ctx = reported.ctx;
@@ -91,6 +95,7 @@ bool KnownVersion::TakeAnswer(const _FS_FILE_V2& found, bool had_content, bool i
   if (is_new) TakeExpectedTime(found, modified);
   // Programs go on seeing the listed time, unless that was the former version's, too.
   if (time_.is_rounded && found.size == server_size && (!had_content || !IsOther(found))) {
+    if (IsOther(found)) listed_mtime.clear();
     server_ctime = found.ctime;
     server_atime = found.atime;
     server_mtime = found.mtime;
@@ -106,6 +111,7 @@ bool KnownVersion::TakeAnswer(const _FS_FILE_V2& found, bool had_content, bool i
 void KnownVersion::TakeUpload(const _FS_FILE_V2& uploaded) {
   Take(uploaded);
   time_.is_assumed = server_.lists_rounded_times;
+  time_.is_past = false;
 }
 
 void KnownVersion::CorrectAssumedTime(const _FS_FILE_V2& found, bool modified) {

@@ -15,7 +15,8 @@
 // change, while the version stays:
 //
 // - Listings of FTP and SFTP cut it to the minute, by a clock that may be an hour off. It stands
-//   for any time of that minute until a look-up tells the exact one.
+//   for any time of that minute until a look-up tells the exact one. If the minute was over by
+//   then, whoever saves later gives the file another one: so listings tell of this version, too.
 // - What they keep as the time of an upload is assumed, and may be a second off, until then.
 // - The server may be about to give the file another time: one that it was asked for, or its own
 //   where a move copies. Until the new one shows, both are the same version.
@@ -44,6 +45,9 @@ class KnownVersion : public _FS_FILE_EXT {
   std::pair<long long, std::string> AsListed() const;
   bool IsTimeRounded() const { return time_.is_rounded; }
   bool IsTimeExpected() const { return time_.is_expected; }
+  // Whether a listing that tells the same size and time, as cut to the minute or the day, must be
+  // of this version.
+  bool IsToldByListings() const { return time_.is_past && !time_.is_rounded; }
 
   // ---- What the server tells ----
 
@@ -60,6 +64,9 @@ class KnownVersion : public _FS_FILE_EXT {
   // is false, and the next upload is not to replace it.
   bool TakeMove(const _FS_FILE_V2& moved, bool keeps_times, bool modified);
   void TakeContext(const _FS_FILE_V2& moved);
+  // A look-up has told of it just now, when its minute was over or not: only whoever saves after
+  // that minute is sure to give the file another time in listings.
+  void NotePast(bool is_past) { time_.is_past = is_past; }
   // The next upload is to replace that item, none of whose bytes are this file's.
   void TakeOver(const _FS_FILE_EXT& replaced);
   // In a listing. Its time alone may be no news, or leave to a look-up whether it is any.
@@ -82,6 +89,7 @@ class KnownVersion : public _FS_FILE_EXT {
     bool is_former = false;    // And also the former version's, which was saved in that minute.
     bool is_assumed = false;   // It is our upload's, and no look-up has told of it since.
     bool is_expected = false;  // It is to become `expected_mtime_`.
+    bool is_past = false;      // See NotePast.
   };
 
   bool IsFolder() const { return attr & kAttrFolder; }

@@ -274,6 +274,76 @@ TEST_P(OneVersion, AFailedReadIsToldOnce) {
   EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::FILE_READ_FAILED));
 }
 
+// As over SFTP.
+class ListedToTheMinute : public OneVersion {
+ protected:
+  void SetUp() override {
+    server->SetWritesInPlace(true);
+    server->ListHoursOff(0);
+    server->PutDated("a", "old", two_days_ago_);
+    Mount({.flags = MT_NETWORK_DRIVE | MT_NO_DELAYED_LISTING});
+  }
+  void ListAnew() const {
+    platform::AdvanceClockForTest(6s);
+    Sh("ls");
+  }
+
+  static constexpr time_t kMinute = 60;
+  const time_t this_minute_ = time(nullptr) / kMinute * kMinute;
+  const time_t two_days_ago_ = this_minute_ - 2 * 24 * 60 * kMinute + 30;
+};
+INSTANTIATE_FOR_KINDS(ListedToTheMinute, kStoredPaths);
+
+TEST_P(ListedToTheMinute, OldFilesAreAskedForTogether) {
+  server->PutDated("b", "older", two_days_ago_ - 1);
+  EXPECT_EQ(Sh("cat a b"), "oldolder");
+  server->ForgetCalls();
+  ListAnew();
+  EXPECT_EQ(Sh("cat a b"), "oldolder");
+  EXPECT_EQ(server->Count(Op::kInfo) + server->Count(Op::kRead), 0);
+  EXPECT_EQ(server->Count(Op::kList), 1);
+}
+
+TEST_P(ListedToTheMinute, ASecondSaveInOneMinuteShows) {
+  server->PutDated("a", "one", this_minute_ + 1);
+  EXPECT_EQ(Sh("cat a"), "one");
+  server->PutDated("a", "two", this_minute_ + 2);
+  ListAnew();
+  EXPECT_EQ(Sh("cat a"), "two");
+  // Once that minute is over a listing will do.
+  platform::AdvanceClockForTest(2min);
+  EXPECT_EQ(Sh("cat a"), "two");
+  server->ForgetCalls();
+  ListAnew();
+  EXPECT_EQ(Sh("cat a"), "two");
+  EXPECT_EQ(server->Count(Op::kInfo), 0);
+}
+
+TEST_P(ListedToTheMinute, ALateAnswerDoesNotHideAListedSave) {
+  EXPECT_EQ(Sh("cat a"), "old");
+  LetTimePass();
+  const auto answer = server->HoldAnswer(Op::kInfo, "a", 1);
+  auto reader = std::async([&] { return Sh("cat a"); });
+  ASSERT_TRUE(answer->WaitForArrival());
+  server->PutDated("a", "new", this_minute_);
+  ListAnew();
+  answer->Open();
+  reader.get();
+  ListAnew();
+  EXPECT_EQ(Sh("stat -c %Y a"), std::to_string(this_minute_) + "\n");
+  EXPECT_EQ(Sh("cat a"), "new");
+}
+
+TEST_P(ListedToTheMinute, ARestoredBackupShows) {
+  EXPECT_EQ(Sh("cat a"), "old");
+  server->PutDated("a", "new", two_days_ago_ + 60 * kMinute);
+  LetTimePass();
+  EXPECT_EQ(Sh("cat a"), "new");
+  server->PutDated("a", "old", two_days_ago_);
+  ListAnew();
+  EXPECT_EQ(Sh("cat a"), "old");
+}
+
 using ToldWithDownloads = OneVersion;
 INSTANTIATE_FOR_KINDS(ToldWithDownloads, kReportsChanges);
 
