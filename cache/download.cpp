@@ -43,14 +43,16 @@ bool Download::IsFarFrom(long long offset) const {
   const long long distance = offset - outstanding.begin;
   if (!outstanding.Contains(offset) || distance < kLeastFar) return false;
   const Seconds elapsed = Clock::now() - claimed_;
+  // Cutting this one may cost its session, and a second one signs in.
+  const Seconds longest_wait = std::max(kLongestWaitBehind, 3 * link_.latency());
   // Signing in and opening the file take their time, which tells nothing of the pace.
-  if (elapsed < kLongestWaitBehind) {
+  if (elapsed < longest_wait) {
     const auto rate = link_.bytes_per_second();
-    return rate && Seconds(static_cast<double>(distance) / *rate) > kLongestWaitBehind;
+    return rate && Seconds(static_cast<double>(distance) / *rate) > longest_wait;
   }
   // The next piece may be all but complete.
   const long long moved_at_most = outstanding.begin - range_.begin + kFetchPieceSize;
-  return elapsed * distance / moved_at_most > kLongestWaitBehind;
+  return elapsed * distance / moved_at_most > longest_wait;
 }
 
 AERROR Download::FetchWrite(long long offset, const char* data, long length, long* written) {

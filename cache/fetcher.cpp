@@ -87,16 +87,17 @@ void Fetcher::FetchHead(IFetch& source) {
   if (!head.empty()) Start(head, source);
 }
 
-// Who reads the beginning of a file mostly goes on to its end. So where another request would take
+// Who reads the beginning of a file mostly goes on to its end. So where further requests would take
 // longer than the rest of a small file, that comes with the first one.
 long long Fetcher::HeadLength() const {
-  constexpr long long kSmall = 512 * kKiB;
+  constexpr long long kSmall = kMiB;
   constexpr double kUnmeasuredRate = kMiB;
+  constexpr Seconds kNear{0.01};
   const long long size = content_->size();
   const double rate = resources_->link.bytes_per_second().value_or(kUnmeasuredRate);
   const Seconds rest(static_cast<double>(size - kFirstRead) / rate);
   const Seconds latency = resources_->link.latency();
-  const bool is_distant = latency == Seconds::zero() || latency > rest;  // Or not known yet.
+  const bool is_distant = latency == Seconds::zero() || (latency > kNear && rest < 2 * latency);
   return size <= kSmall && is_distant ? size : kFirstRead;
 }
 

@@ -41,9 +41,16 @@ void LinkMeter::NoteRest(long long bytes, Seconds time) {
 
 void LinkMeter::NoteWhole(long long bytes, Seconds time) {
   std::lock_guard lock(mutex_);
+  const auto size = static_cast<double>(bytes);
+  // So much the line carries at least.
+  if (rate_ > 0 && size > rate_ * time.count() && time > Seconds::zero()) {
+    recent_bytes_ = size;
+    recent_time_ = time;
+    rate_ = size / time.count();
+  }
   if (rate_ > 0 || bytes < unmeasured_range_ / 2) return;
   if (time >= kSlowDownload) {
-    rate_ = static_cast<double>(bytes) / time.count();  // Until NoteRest knows better.
+    rate_ = size / time.count();  // Until NoteRest knows better.
   } else {
     unmeasured_range_ = std::min(unmeasured_range_ * 2, kLongestUnmeasuredRange);
   }

@@ -46,14 +46,14 @@ TEST_F(ReadAheadTest, WhoOnlyLooksIntoAFileLoadsNoMoreOfIt) {
 
 TEST_F(ReadAheadTest, ASmallFileFromADistantServerComesInOneRequest) {
   const auto open = [&](std::chrono::milliseconds distance) -> File& {
-    File& file = Open(300 * kKiB);
+    File& file = Open(600 * kKiB);
     file.source.SetDelay(distance);
     file.object->FetchHead(&file.source);
-    EXPECT_TRUE(file.ReadsInOrder({0, 300 * kKiB}));
+    EXPECT_TRUE(file.ReadsInOrder({0, 600 * kKiB}));
     return file;
   };
   for (int i = 0; i < 2; ++i)
-    EXPECT_THAT(open(400ms).source.requests(), testing::ElementsAre(Range{0, 300 * kKiB}));
+    EXPECT_THAT(open(400ms).source.requests(), testing::ElementsAre(Range{0, 600 * kKiB}));
   open(1ms);  // What it shows of the line.
   EXPECT_GT(open(1ms).source.requests().size(), 1);
 }
@@ -149,6 +149,32 @@ TEST_F(ReadAheadTest, AReadWaitsForADownloadThatHasOnlyJustBegun) {
   if (std::chrono::steady_clock::now() - began < 1s) {
     EXPECT_EQ(file.source.requests().size(), 1);
   }
+}
+
+TEST_F(ReadAheadTest, AReadWaitsLongerForADistantServer) {
+  File& measured = Open(kSectorSize);
+  measured.source.SetDelay(600ms);
+  ASSERT_TRUE(measured.Reads({0, kSectorSize}));
+  File& file = Open(16 * kMiB);
+  file.source.SetDelay(1300ms);
+  const auto began = std::chrono::steady_clock::now();
+  const auto whole = std::async(std::launch::async, [&] { return file.Reads({0, 16 * kMiB}); });
+  std::this_thread::sleep_for(1100ms);
+  const bool is_early = std::chrono::steady_clock::now() - began < 1700ms;  // On a busy machine.
+  EXPECT_TRUE(file.Reads(Block(15 * kMiB)));
+  whole.wait();
+  if (is_early) {
+    EXPECT_EQ(file.source.requests().size(), 1);
+  }
+}
+
+// As after an hour on a hotel's line.
+TEST(LinkMeter, ASmallFileShowsThatTheLineIsNotSlow) {
+  LinkMeter link;
+  link.NoteRest(kMiB, 10s);
+  EXPECT_TRUE(link.IsSlow());
+  link.NoteWhole(300 * kKiB, 200ms);
+  EXPECT_FALSE(link.IsSlow());
 }
 
 TEST(LinkMeter, RangesStartShortAndGrowOnlyOnAQuickLink) {

@@ -144,7 +144,7 @@ void FileOperation::ConfirmCachedVersion(milliseconds max_age) {
 // has told where it ends.
 void FileOperation::ConfirmWholeRead(ICacheObj* object, bool is_last_chance) {
   constexpr long long kSmall = 1 << 20;
-  constexpr std::chrono::seconds kOneGo{1};
+  constexpr std::chrono::seconds kOneGo{2};
   const UntoldDownloads untold = GetUntoldDownloads();
   if (untold.bytes == 0 || IsModified()) return;
   const bool at_one_go = untold.is_sized && untold.last - untold.asked <= kOneGo;

@@ -80,7 +80,7 @@ TEST_P(DirectCalls, ARenameReplacesNothingThatWasNotThereWhenItWasAskedFor) {
 
 // Another version's record is there a moment before its cache object.
 TEST_P(DirectCalls, AFileThatHasJustBecomeShorterIsNotFilledUpWithZeros) {
-  server->PutDated("a", RandomBytes(1 << 20),
+  server->PutDated("a", RandomBytes(2 << 20),
                    time(nullptr) - 60);  // Else the open asks for the size.
   Mount();
   const std::shared_ptr<File> node = file_system().Exists("a", "", false);

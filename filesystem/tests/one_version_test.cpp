@@ -456,10 +456,10 @@ TEST_P(Unreported, ASaveThatCrossesTheDownloadsIsNeitherMixedNorOverwritten) {
 TEST_P(Unreported, NorIsASmallFileMixedThatComesInSeveralRequests) {
   constexpr size_t kSize = 900'000;
   server->LetTimePass(-1min);
-  server->Put("a", first_.substr(0, kSize));
+  for (const char* name : {"a", "b"}) server->Put(name, first_.substr(0, kSize));
   server->LetTimePass(1min);
   Mount();
-  Sh("ls -l");
+  Sh("cat b > /dev/null");  // It shows that the server is near.
   const OpenFile file(drive / "a", O_RDONLY);
   file.Read(0, 1);
   server->Put("a", second_.substr(0, kSize));
