@@ -40,17 +40,22 @@ class CountingSink final : public IFetchCallback {
         checks_(std::move(checks)),
         note_piece_(std::move(note_piece)) {}
 
-  // Before each download: whether no byte may come of which neither a tag nor a time tells the
-  // version.
-  void Begin(bool wants_version) {
-    wants_version_ = wants_version;
+  // Before each download: no byte may come of which the answer doesn't tell this.
+  struct Wants {
+    bool time;  // Or a tag.
+    bool size;
+  };
+  void Begin(Wants wants) {
+    wants_ = wants;
     tells_tag_ = tells_time_ = is_of_other_time_ = false;
     told_size_ = -1;
     refuses_size_ = false;
   }
 
   AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
-    is_of_other_time_ |= wants_version_ && !tells_tag_ && !tells_time_;  // Perhaps.
+    // Perhaps.
+    is_of_other_time_ |=
+        (wants_.time && !tells_tag_ && !tells_time_) || (wants_.size && told_size_ < 0);
     if (refused()) return AERROR::FILE_READ_FAILED;
     note_piece_(length, tells_tag_);  // First: the sink wakes the reader.
     const AERROR result = sink_->FetchWrite(offset, data, length, written);
@@ -64,10 +69,10 @@ class CountingSink final : public IFetchCallback {
     told_size_ = size;
     refuses_size_ = !checks_.is_expected(size, tag);
   }
-  bool WantsTime() override { return wants_version_; }
+  bool WantsTime() override { return wants_.time; }
   void FetchTime(const std::string& mtime) override {
     tells_time_ = true;
-    is_of_other_time_ = !checks_.is_expected_time(mtime) && wants_version_;
+    is_of_other_time_ = !checks_.is_expected_time(mtime) && wants_.time;
   }
 
   long long reached() const { return reached_; }
@@ -82,7 +87,7 @@ class CountingSink final : public IFetchCallback {
   long long reached_;
   const Checks checks_;
   const std::function<void(long long, bool)> note_piece_;
-  bool wants_version_ = false;
+  Wants wants_{};
   // Of the last answer.
   bool tells_tag_ = false, tells_time_ = false;
   bool refuses_size_ = false, is_of_other_time_ = false;
@@ -372,18 +377,23 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
   if (!handle || !connector) return AERROR::FAILED;
   std::optional<long long> confirmed;  // Refused, and the look-up found no other version.
   bool tells_size = false;
+  bool is_first_look = false;
+  std::string told_time;
+  platform::TimePoint asked;
   const auto is_expected = [&](long long size, const std::string& tag) {
     tells_size = size >= 0;
+    const bool tells_all = tells_size && !told_time.empty();
+    if (is_first_look && !(tells_all && TakeFirstLook(size, told_time, asked))) return false;
     if (!tag.empty()) binding().downloads_tell_version = true;
     return IsExpectedVersion({size, tag}, confirmed);
   };
   const auto is_expected_time = [&](const std::string& mtime) {
     binding().downloads_tell_version = true;
+    told_time = mtime;
     return std::ranges::any_of(KnownVersions(), [&](const FileVersion& version) {
       return version.Matches({version.size, mtime});
     });
   };
-  platform::TimePoint asked;
   const auto note_piece = [&](long long bytes, bool tells_tag) {
     // It tells which it is as it begins. On a disk the file may be overwritten while it is sent.
     const bool may_change = server().has_real_folders && platform::Now() - asked > kQuickAnswer;
@@ -403,7 +413,11 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
     // What is to stand beside bytes that a program has read must be of their version. Where no
     // download tells that, a look-up does.
     const bool is_looked_up = confirmed || (WasContentSeen() && !DownloadsTellVersion());
-    AERROR result = is_looked_up ? ConfirmVersion({}, give_up) : ConfirmBeforeDownload(*handle);
+    is_first_look = !confirmed && offset == 0 && length >= ReadData(&_FS_FILE_EXT::server_size) &&
+                    IsFirstLook();
+    AERROR result = is_looked_up    ? ConfirmVersion({}, give_up)
+                    : is_first_look ? AERROR::SUCCESS
+                                    : ConfirmBeforeDownload(*handle);
     long long end = 0;
     {
       std::lock_guard lock(GetUpdateLock());
@@ -424,7 +438,8 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
     std::string message;
     if (result == AERROR::SUCCESS && handle->IsOpened()) {
       asked = platform::Now();
-      counter.Begin(/*wants_version=*/WasContentSeen() && !is_looked_up);
+      counter.Begin(
+          {.time = is_first_look || (WasContentSeen() && !is_looked_up), .size = is_first_look});
       result = CallProtocol(*connector, &message, [&](char** msg) {
         return connector->Read(id.c_str(), start, end - start, handle, &counter, msg);
       });

@@ -84,6 +84,12 @@ class FileCache : public FileBase, public IFetch {
   virtual bool IsOpenForWriting() = 0;
   // Before each download: SUCCESS when what it brings will fit what is cached.
   virtual AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) = 0;
+  // Whether a download of the whole file can take the place of the look-up that is due.
+  virtual bool IsFirstLook() = 0;
+  // The answer of such a one, which was asked for at that time: false if it isn't the version that
+  // the record has.
+  virtual bool TakeFirstLook(long long size, const std::string& mtime,
+                             platform::TimePoint asked) = 0;
   // SUCCESS when the server, asked at most `max_age` ago, has the version that is now cached.
   virtual AERROR ConfirmVersion(std::chrono::milliseconds max_age,
                                 const std::function<bool()>& give_up) = 0;

@@ -14,7 +14,8 @@ AERROR FileOperation::Open(char mode, const std::string& process,
   std::shared_ptr<OpenLookup> lookup;
   if (writing) {
     if (const AERROR result = RefreshForWriting(&confirmed)) return result;
-  } else if (IsLookupDue(false) || (IsBeingSaved() && CanLookUp())) {  // A log may grow, say.
+  } else if ((IsLookupDue(false) && !IsFirstLook()) ||
+             (IsBeingSaved() && CanLookUp())) {  // A log may grow, say.
     lookup = StartLookup(std::chrono::milliseconds(GetConfig().fileinfo_interval));
     std::unique_lock lock(use().open_lock);
     use().open_lookup = lookup;

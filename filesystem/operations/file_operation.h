@@ -242,6 +242,8 @@ class FileOperation : public FileUpload {
   AERROR ConfirmVersion(std::chrono::milliseconds max_age,
                         const std::function<bool()>& give_up) override;
   AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) override;
+  bool IsFirstLook() override;
+  bool TakeFirstLook(long long size, const std::string& mtime, platform::TimePoint asked) override;
   bool HoldsUnconfirmedBytes();
   void ConfirmCachedVersion(std::chrono::milliseconds max_age = {});
   // Makes a call about this file until it has the server's word. Before each repetition the server

@@ -127,6 +127,22 @@ AERROR FileOperation::ConfirmBeforeDownload(const _FS_HANDLE& download) {
   return ConfirmVersion(kNoTimeLimit, [&] { return !download.IsOpened(); });
 }
 
+// Where a look-up costs as many round trips as a download, and that tells time and size as well.
+bool FileOperation::IsFirstLook() {
+  return server().lists_rounded_times && !server().reports_changes && IsRecordOld() &&
+         !HoldsContent() && Size() > 0 && CanLookUp();
+}
+
+bool FileOperation::TakeFirstLook(long long size, const std::string& mtime,
+                                  platform::TimePoint asked) {
+  _FS_FILE_V2 found = ReadData(AsLastReported);
+  found.size = size;
+  found.mtime = mtime;
+  if (!ConfirmRecord(found, asked, /*had_content=*/false)) return false;
+  NoteConfirmedVersion(asked);
+  return true;
+}
+
 // Without an answer the cached version will do. The upload of what is made of it then asks again,
 // and so does a delete.
 void FileOperation::ConfirmCachedVersion(milliseconds max_age) {

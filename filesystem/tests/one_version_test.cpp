@@ -297,6 +297,8 @@ INSTANTIATE_FOR_KINDS(ListedToTheMinute, kStoredPaths);
 TEST_P(ListedToTheMinute, OldFilesAreAskedForTogether) {
   server->PutDated("b", "older", two_days_ago_ - 1);
   EXPECT_EQ(Sh("cat a b"), "oldolder");
+  EXPECT_EQ(server->Count(Op::kInfo), 0);  // The first download tells as much.
+  EXPECT_EQ(server->Count(Op::kRead), 2);
   server->ForgetCalls();
   ListAnew();
   EXPECT_EQ(Sh("cat a b"), "oldolder");
