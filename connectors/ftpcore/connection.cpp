@@ -284,6 +284,7 @@ Reply connection::exec(const Request& request) {
   Exchange exchange(handle_, settings_, request);
   const auto hear = [&] {
     exchange.GiveTime(request_begun_);
+    if (request.hear_answer && exchange.received() == 0) request.hear_answer();
     if (stores) loop_.AwaitRoom();
   };
   Reply reply = exchange.Finish(loop_.Perform(hear));

@@ -187,6 +187,7 @@ AERROR SessionConnector::Download(const std::string& id, std::string path, long 
                            .want_time = sink->WantsTime(),
                            .receive = receive,
                            .hear_size = [sink](long long size) { sink->FetchVersion(size, ""); },
+                           .hear_answer = [&] { sink->FetchWrite(offset, "", 0, nullptr); },
                            .hear_time = hear_time,
                            .offset = offset,
                            .length = length,

@@ -53,6 +53,7 @@ class CountingSink final : public IFetchCallback {
   }
 
   AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
+    if (length == 0) return sink_->FetchWrite(offset, data, length, written);
     // Perhaps.
     is_of_other_time_ |=
         (wants_.time && !tells_tag_ && !tells_time_) || (wants_.size && told_size_ < 0);
