@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 
 #include "common/log.h"
@@ -41,7 +42,7 @@ void RemoveVolume(const std::string& mount_point) {
          kFSKitVolumeType, mount_point.c_str());
   int error = platform::Unmount(mount_point, /*force=*/false);
   if (error != 0) error = platform::Unmount(mount_point, /*force=*/true);
-  if (error != 0) {
+  if (error != 0 && error != EINVAL) {  // Which says that it has just gone by itself.
     TS_LOG(ERROR, kLogService,
            "FSKit session: could not unmount stale %s volume %s, errno %d -- leaving it",
            kFSKitVolumeType, mount_point.c_str(), error);
