@@ -8,12 +8,16 @@
 #include <utility>
 #include <vector>
 
+#include "common/content_comparison.h"
 #include "common/log.h"
 #include "common/protocol_call.h"
 #include "common/text.h"
 #include "filesystem/base/bindings.h"
+#include "filesystem/item/item_record.h"
+#include "filesystem/item/transfer_adapters.h"
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/serverops/server_clock.h"
+#include "filesystem/serverops/server_op.h"
 
 namespace {
 
@@ -21,6 +25,8 @@ constexpr long long kSavePieceSize = 1 << 20;
 constexpr std::chrono::seconds kMoment{3};
 constexpr std::chrono::milliseconds kCancelCheck{50};
 constexpr std::chrono::seconds kQuickAnswer{1};
+constexpr long long kWorthComparing = kMiB;
+constexpr int kComparisons = 3;  // For one download, while the file goes on changing.
 
 std::atomic<unsigned long long> g_last_object_serial = 0;
 
@@ -32,9 +38,10 @@ class CountingSink final : public IFetchCallback {
     std::function<bool(const std::string& mtime)> is_expected_time;
   };
 
-  // `note_piece` is called with the length of each piece, and whether its download tells a tag.
+  // `note_piece` is called with each piece, and whether its download tells a tag. It is false when
+  // that has become another version's than what is read now.
   CountingSink(IFetchCallback* sink, long long start, Checks checks,
-               std::function<void(long long, bool)> note_piece)
+               std::function<bool(Range, bool)> note_piece)
       : sink_(sink),
         reached_(start),
         checks_(std::move(checks)),
@@ -57,8 +64,9 @@ class CountingSink final : public IFetchCallback {
     // Perhaps.
     is_of_other_time_ |=
         (wants_.time && !tells_tag_ && !tells_time_) || (wants_.size && told_size_ < 0);
+    // Noted first: the sink wakes the reader.
+    if (!refused()) is_of_other_time_ = !note_piece_({offset, offset + length}, tells_tag_);
     if (refused()) return AERROR::FILE_READ_FAILED;
-    note_piece_(length, tells_tag_);  // First: the sink wakes the reader.
     const AERROR result = sink_->FetchWrite(offset, data, length, written);
     if (result == AERROR::SUCCESS && offset <= reached_)
       reached_ = std::max(reached_, offset + length);
@@ -77,6 +85,7 @@ class CountingSink final : public IFetchCallback {
   }
 
   long long reached() const { return reached_; }
+  bool is_refused_by_time() const { return is_of_other_time_ && tells_time_ && !tells_tag_; }
   // The size that the last answer told of the whole file, or -1, when it was refused.
   std::optional<long long> refused() const {
     const bool is_refused = refuses_size_ || is_of_other_time_;
@@ -87,7 +96,7 @@ class CountingSink final : public IFetchCallback {
   IFetchCallback* const sink_;
   long long reached_;
   const Checks checks_;
-  const std::function<void(long long, bool)> note_piece_;
+  const std::function<bool(Range, bool)> note_piece_;
   Wants wants_{};
   // Of the last answer.
   bool tells_tag_ = false, tells_time_ = false;
@@ -143,6 +152,9 @@ AERROR FileCache::OpenObjectLocked(char mode) {
   std::shared_lock lock(g_cache_lock);
   if (g_cache_system) binding().object = g_cache_system->Open(key, mode, Size(), this);
   binding().mode = mode;
+  // Else a program may have read what this object has never held.
+  std::lock_guard update_lock(GetUpdateLock());
+  if (mode == kCacheRead && !content_seen_) binding().fetched.emplace();
   return binding().object ? AERROR::SUCCESS : AERROR::CACHE_NOT_OPENED;
 }
 
@@ -274,6 +286,8 @@ void FileCache::TrustContent() {
   binding().served.reset();
   binding().fetched_when_saved.reset();
   binding().untold = {};
+  binding().fetched.reset();
+  binding().same_so_far.reset();
   binding().saved_again = false;
 }
 
@@ -377,6 +391,8 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
   const auto connector = GetProtocol();
   if (!handle || !connector) return AERROR::FAILED;
   std::optional<long long> confirmed;  // Refused, and the look-up found no other version.
+  std::optional<FileVersion> same_so_far;
+  int comparisons = 0;
   bool tells_size = false;
   bool is_first_look = false;
   std::string told_time;
@@ -386,21 +402,28 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
     const bool tells_all = tells_size && !told_time.empty();
     if (is_first_look && !(tells_all && TakeFirstLook(size, told_time, asked))) return false;
     if (!tag.empty()) binding().downloads_tell_version = true;
+    if (same_so_far && tag.empty() && size == same_so_far->size) return true;
     return IsExpectedVersion({size, tag}, confirmed);
   };
   const auto is_expected_time = [&](const std::string& mtime) {
     binding().downloads_tell_version = true;
     told_time = mtime;
+    if (same_so_far) return same_so_far->Matches({same_so_far->size, mtime});
     return std::ranges::any_of(KnownVersions(), [&](const FileVersion& version) {
       return version.Matches({version.size, mtime});
     });
   };
-  const auto note_piece = [&](long long bytes, bool tells_tag) {
+  const auto note_piece = [&](Range piece, bool tells_tag) {
+    std::lock_guard lock(GetUpdateLock());
+    const auto& same = binding().same_so_far;
+    if (same && !(same_so_far && same_so_far->mtime == same->mtime)) return false;
+    if (binding().fetched) binding().fetched->Add(piece);
+    if (binding().fetched && binding().fetched->total() > kWorthComparing)
+      binding().fetched.reset();
     // It tells which it is as it begins. On a disk the file may be overwritten while it is sent.
     const bool may_change = server().has_real_folders && platform::Now() - asked > kQuickAnswer;
-    if (tells_tag && !may_change) return;
-    std::lock_guard lock(GetUpdateLock());
-    binding().untold.Add(bytes, tells_size, asked);
+    if (!tells_tag || may_change) binding().untold.Add(piece.length(), tells_size, asked);
+    return true;
   };
   CountingSink counter(sink, offset, {is_expected, is_expected_time}, note_piece);
   const auto give_up = [&] { return !handle->IsOpened(); };
@@ -410,15 +433,20 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
     }
     const std::string id = SnapshotId();
     if (id.empty()) return AERROR::FAILED;
-    confirmed = counter.refused();
+    if (WasContentSeen() && counter.is_refused_by_time() && comparisons++ < kComparisons) {
+      same_so_far = FindSameSoFar(*connector, id, offset + length, handle);
+    } else {
+      same_so_far = counter.refused() ? std::nullopt : SameSoFar(offset + length);
+    }
+    confirmed = same_so_far ? std::nullopt : counter.refused();
     // What is to stand beside bytes that a program has read must be of their version. Where no
     // download tells that, a look-up does.
     const bool is_looked_up = confirmed || (WasContentSeen() && !DownloadsTellVersion());
-    is_first_look = !confirmed && offset == 0 && length >= ReadData(&_FS_FILE_EXT::server_size) &&
-                    IsFirstLook();
-    AERROR result = is_looked_up    ? ConfirmVersion({}, give_up)
-                    : is_first_look ? AERROR::SUCCESS
-                                    : ConfirmBeforeDownload(*handle);
+    is_first_look = !confirmed && !same_so_far && offset == 0 &&
+                    length >= ReadData(&_FS_FILE_EXT::server_size) && IsFirstLook();
+    AERROR result = is_looked_up                   ? ConfirmVersion({}, give_up)
+                    : is_first_look || same_so_far ? AERROR::SUCCESS
+                                                   : ConfirmBeforeDownload(*handle);
     long long end = 0;
     {
       std::lock_guard lock(GetUpdateLock());
@@ -456,6 +484,44 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
     binding().fetch_failure = std::make_unique<std::string>(std::move(message));
     return result;
   }
+}
+
+// The server's version, if all that was fetched of the former one stands in it, too: who goes on
+// reading then reads that one. So a log can be read while it grows.
+std::optional<FileVersion> FileCache::FindSameSoFar(IProtocol_V2& connector, const std::string& id,
+                                                    long long end,
+                                                    const std::shared_ptr<_FS_HANDLE>& handle) {
+  const std::shared_ptr<ICacheObj> object = GetCacheObject();
+  if (!object || HoldsOnlyCopy()) return std::nullopt;
+  std::unique_lock lock(GetUpdateLock());
+  if (!binding().fetched) return std::nullopt;
+  const std::vector<Range> fetched = binding().fetched->Parts(kAnyFile);
+  lock.unlock();
+  _FS_FILE_V2 found = ReadData(AsLastReported);
+  const long long size = found.size;
+  if (RefreshItem(connector, id, &found, nullptr) != AERROR::SUCCESS) return std::nullopt;
+  if (found.mtime.empty() || found.size < size) return std::nullopt;
+  PreventTimeoutCacheIO ours(object);
+  const bool is_same = std::ranges::all_of(fetched, [&](Range range) {
+    return CompareContent(connector, id, range.begin, range.end, ours, handle) == AERROR::SUCCESS;
+  });
+  if (!is_same || object != GetCacheObject()) return std::nullopt;
+  lock.lock();
+  // What has come meanwhile may be the former one's.
+  if (!binding().fetched || binding().fetched->Parts(kAnyFile) != fetched) return std::nullopt;
+  binding().same_so_far = FileVersion{found.size, found.mtime};
+  return SameSoFar(end);
+}
+
+// Who reads up to the former end takes it for the file's. Only a file that has that end, too, has
+// been appended to; another one would be cut.
+std::optional<FileVersion> FileCache::SameSoFar(long long end) const {
+  std::lock_guard lock(GetUpdateLock());
+  const long long size = ReadData([](const _FS_FILE_EXT& data) { return data.server_size; });
+  const std::optional<FileVersion>& same = binding().same_so_far;
+  const bool reads_end = end >= size && same && same->size != size;
+  const bool knows_end = binding().fetched && binding().fetched->FirstGap({size - 1, size}).empty();
+  return reads_end && !knows_end ? std::nullopt : same;
 }
 
 // Whether a download's bytes may be stored. Else they are another version's, or those of a page

@@ -11,6 +11,7 @@
 #include <string>
 
 #include "cache/cache.h"
+#include "common/range_set.h"
 #include "filesystem/base/lazy.h"
 #include "filesystem/item/file_base.h"
 #include "filesystem/item/file_handles.h"
@@ -161,6 +162,8 @@ class FileCache : public FileBase, public IFetch {
     // cast doubt on them.
     std::optional<platform::TimePoint> fetched_when_saved;
     UntoldDownloads untold;
+    std::optional<RangeSet> fetched;  // All that the object has ever held, unless that is much.
+    std::optional<FileVersion> same_so_far;  // A later version, in which all of that stands, too.
     bool saved_again = false;
   };
 
@@ -173,6 +176,11 @@ class FileCache : public FileBase, public IFetch {
   bool IsOfThisMoment(const IProtocol_V2& connector, const std::string& server_time,
                       std::chrono::seconds ago = {}) const;
   bool IsExpectedVersion(const ServedVersion& version, std::optional<long long> confirmed_size);
+  // What downloads up to `end` may be of instead of the record's version. The first asks for it.
+  std::optional<FileVersion> FindSameSoFar(IProtocol_V2& connector, const std::string& id,
+                                           long long end,
+                                           const std::shared_ptr<_FS_HANDLE>& handle);
+  std::optional<FileVersion> SameSoFar(long long end) const;
   // By a tag, or a time if that is asked for.
   bool DownloadsTellVersion() const;
   std::string BuildPathForCache();

@@ -173,6 +173,37 @@ TEST_P(OneVersion, AReadAcrossASaveFailsAtOnce) {
   }
 }
 
+using ToldByTime = OneVersion;
+INSTANTIATE_FOR_KINDS(ToldByTime, kStoredPaths);
+
+// As `tail` and a pager read a log.
+TEST_P(ToldByTime, ALogIsReadOnWhileItGrows) {
+  server->Put("log", first_);
+  Mount();
+  const OpenFile tail(drive / "log", O_RDONLY);
+  const long long end = std::ssize(first_);
+  std::string grown = first_;
+  for (const long long offset : {end - 4096, 8 * kMiB, end - 2 * kMiB, 4 * kMiB}) {
+    EXPECT_TRUE(tail.Read(offset, 4096) == first_.substr(offset, 4096)) << offset;
+    server->Put("log", grown += "more\n");
+  }
+}
+
+// A copy would be cut to the former length, or mixed.
+TEST_P(ToldByTime, AFileThatOnlyBeginsLikeItsSuccessorIsNeitherCutNorMixed) {
+  const std::string head = first_.substr(0, 2 * kMiB), longer = head + second_;
+  for (const char* name : {"cut", "mixed"}) server->Put(name, first_);
+  Mount();
+  const OpenFile cut(drive / "cut", O_RDONLY), mixed(drive / "mixed", O_RDONLY);
+  for (const OpenFile* file : {&cut, &mixed})
+    ASSERT_TRUE(file->Read(0, 4096) == first_.substr(0, 4096));
+  for (const char* name : {"cut", "mixed"}) server->Put(name, longer);
+  EXPECT_EQ(ReadError(cut, std::ssize(first_) - 1), EIO);
+  EXPECT_TRUE(mixed.Read(8 * kMiB, 4096) == longer.substr(8 * kMiB, 4096));
+  server->Put("mixed", first_ + second_);
+  EXPECT_EQ(ReadError(mixed, 12 * kMiB), EIO);
+}
+
 // A program would take the new end for its file's, and a copy pass for whole.
 TEST_P(OneVersion, AReadPastTheEndOfAColleaguesSaveFailsToo) {
   server->Put("a", first_);
