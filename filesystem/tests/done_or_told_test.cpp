@@ -31,6 +31,11 @@ class DoneOrTold : public UploadTest {
   }
   // Each attempt at a delete or a rename looks the file up, and some begin with that.
   bool IsRepeated(const std::string& path) { return server->Count(Op::kInfo, path) > 3; }
+  // Of those who wait for a server that is away only one asks it, for all.
+  bool AreRepeated(const std::string& path, const std::string& other) {
+    const int first = server->Count(Op::kInfo, path), second = server->Count(Op::kInfo, other);
+    return std::min(first, second) > 1 && first + second > 6;
+  }
 };
 INSTANTIATE_FOR_KINDS(DoneOrTold, kRealIds, kStoredPaths, kPathIds, kReportsChanges);
 
@@ -381,7 +386,7 @@ TEST_P(Queued, DeletesAndRenamesOutlastAnOutage) {
   server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
   gate->Fail(AERROR::TIMEDOUT);
   EXPECT_EQ(Unlink("deleted"), 0);
-  EXPECT_TRUE(Eventually([&] { return IsRepeated("deleted") && IsRepeated("renamed"); }));
+  EXPECT_TRUE(Eventually([&] { return AreRepeated("deleted", "renamed"); }));
   server->Heal();
   ExpectEverywhere({{"new", "renamed"}});
   EXPECT_THAT(ErrorsOf(), IsEmpty());
@@ -413,7 +418,7 @@ TEST_P(Queued, ASaveBehindADeleteOrRenameInAnOutageSparesWhatAColleagueHasSavedM
   server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
   gate->Fail(AERROR::TIMEDOUT);
   EXPECT_EQ(Unlink("deleted"), 0);
-  ASSERT_TRUE(Eventually([&] { return IsRepeated("deleted") && IsRepeated("renamed"); }));
+  ASSERT_TRUE(Eventually([&] { return AreRepeated("deleted", "renamed"); }));
   Sh("echo mine > deleted; echo mine > 'new name'");
   for (const char* name : {"deleted", "renamed"}) server->Put(name, "theirs");
   server->Heal();
@@ -430,8 +435,7 @@ TEST_P(Queued, ADeleteThatOutlastsAnOutageKnowsTheFileWhereTimesAreListedRoughly
   EXPECT_THAT(Names(drive.path()), testing::SizeIs(2));
   server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
   Sh("rm report unchanged");
-  for (const char* name : {"report", "unchanged"})
-    ASSERT_TRUE(Eventually([&] { return IsRepeated(name); }));
+  ASSERT_TRUE(Eventually([&] { return AreRepeated("report", "unchanged"); }));
   server->LetTimePass(std::chrono::minutes(5));
   server->Put("report", "new");
   server->Heal();
@@ -487,8 +491,7 @@ TEST_P(Queued, ADeleteThatOutlastsAnOutageTakesWhatAnUploadWithoutAnAnswerHasLef
   ASSERT_TRUE(drive.Settle());
   server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
   Sh("rm edited new");
-  for (const char* name : {"edited", "new"})
-    ASSERT_TRUE(Eventually([&] { return IsRepeated(name); }));
+  ASSERT_TRUE(Eventually([&] { return AreRepeated("edited", "new"); }));
   server->Heal();
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->Content(), Tree{});
