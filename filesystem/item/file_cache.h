@@ -108,14 +108,14 @@ class FileCache : public FileBase, public IFetch {
   // them. Only a look-up that was asked for after the last byte shows that.
   struct UntoldDownloads {
     void Add(long long length, bool tells_size, platform::TimePoint when_asked) {
-      if (bytes == 0) asked = when_asked;
       last = platform::Now();
+      if (bytes == 0) asked = when_asked, first = last;
       bytes += length;
       is_sized = is_sized && tells_size && when_asked == asked;
     }
     long long bytes = 0;
-    bool is_sized = true;             // All in one request, which has told the file's size.
-    platform::TimePoint asked, last;  // The first request, and the last byte.
+    bool is_sized = true;                    // All in one request, which has told the file's size.
+    platform::TimePoint asked, first, last;  // The first request; the first bytes, and the last.
   };
   UntoldDownloads GetUntoldDownloads() const;
   void ConfirmDownloads(platform::TimePoint asked);

@@ -137,7 +137,7 @@ bool FileOperation::TakeFirstLook(long long size, const std::string& mtime,
                                   platform::TimePoint asked) {
   _FS_FILE_V2 found = ReadData(AsLastReported);
   found.size = size;
-  found.mtime = mtime;
+  found.ctime = found.atime = found.mtime = mtime;  // As a look-up tells them.
   if (!ConfirmRecord(found, asked, /*had_content=*/false)) return false;
   NoteConfirmedVersion(asked);
   return true;
@@ -156,14 +156,14 @@ void FileOperation::ConfirmCachedVersion(milliseconds max_age) {
 }
 
 // A program that has read all of the file, as a copy does, must learn of a save that has crossed
-// the downloads. A small file that came at one go isn't worth a request of its own, once the server
-// has told where it ends.
+// the downloads. A small file whose bytes came at one go isn't worth a request of its own, once the
+// server has told where it ends. How long the first took to come doesn't matter.
 void FileOperation::ConfirmWholeRead(ICacheObj* object, bool is_last_chance) {
   constexpr long long kSmall = 1 << 20;
-  constexpr std::chrono::seconds kOneGo{2};
+  constexpr milliseconds kOneGo{200};
   const UntoldDownloads untold = GetUntoldDownloads();
   if (untold.bytes == 0 || IsModified()) return;
-  const bool at_one_go = untold.is_sized && untold.last - untold.asked <= kOneGo;
+  const bool at_one_go = untold.is_sized && untold.last - untold.first <= kOneGo;
   if (Size() <= kSmall && at_one_go) return;
   if (!is_last_chance && !(object && object->IsComplete())) return;
   ConfirmCachedVersion(std::chrono::duration_cast<milliseconds>(platform::Now() - untold.last));
