@@ -134,7 +134,9 @@ double BytesPerSecond(TransferProgress& progress, long long done) {
 void Report(TransferProgress& progress, long long total, long long done) {
   if (!progress.IsReported()) return;
   if (progress.total > 0) total = progress.total;
-  progress.handle->progress(total, std::min(progress.done_before + done, total),
+  const long long all_done = progress.done_before + done;
+  // Where the server doesn't tell the total, that is 0.
+  progress.handle->progress(total, total > 0 ? std::min(all_done, total) : all_done,
                             BytesPerSecond(progress, done), progress.handle->progress_context);
 }
 
