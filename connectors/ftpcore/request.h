@@ -37,9 +37,9 @@ struct Request {
   // Hears the whole file's size before its bytes, from servers that tell it; with SFTP only when
   // the file doesn't go on after `length`. May be empty.
   std::function<void(long long)> hear_size;
+  std::function<void(time_t)> hear_time;  // The same for its time, with `want_time`.
   // Hears of each answer before the first byte: a distant server gives several. May be empty.
   std::function<void()> hear_answer;
-  std::function<void(time_t)> hear_time;  // The same for its time, with `want_time`.
   long long offset = 0;
   long long length = 0;  // 0: up to the end
 
