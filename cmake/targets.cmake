@@ -139,7 +139,7 @@ function(tessara_resources)
   endforeach()
 endfunction()
 
-# tessara_test(NAME SOURCES ... [DEPS ...] [NEEDS target ...] [SHARDS n] [TIMEOUT s] [THREADS]
+# tessara_test(NAME SOURCES ... [DEPS ...] [NEEDS target ...] [SHARDS n] [THREADS]
 #              [EXPORTS symbol ...])
 #
 # The GoogleTest program build/tests/NAME. It runs in tests/support/sandbox, as SHARDS processes
@@ -147,7 +147,7 @@ endfunction()
 # tests have an off-screen QApplication, unless its sources bring a `main` of their own.
 # With MACHINE it runs in tests/support/machine as well, where it may install and uninstall.
 function(tessara_test name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "THREADS;QT;MACHINE" "SHARDS;TIMEOUT" "SOURCES;DEPS;NEEDS;EXPORTS;RESOURCES")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "THREADS;QT;MACHINE" "SHARDS" "SOURCES;DEPS;NEEDS;EXPORTS;RESOURCES")
   if(NOT TESSARA_TESTS)
     return()
   endif()
@@ -161,9 +161,6 @@ function(tessara_test name)
   if(NOT arg_SHARDS)
     set(arg_SHARDS 1)
   endif()
-  if(NOT arg_TIMEOUT)
-    set(arg_TIMEOUT 600)
-  endif()
   if(arg_THREADS)
     add_dependencies(thread_tests ${name})
     set(labels threads)
@@ -172,6 +169,8 @@ function(tessara_test name)
   if(arg_MACHINE)
     list(APPEND inside ${PROJECT_SOURCE_DIR}/tests/support/machine)
   endif()
+  # Only ends one that hangs: on a busy machine some take ten times as long as on a quiet one.
+  set(timeout 2400)
   foreach(shard RANGE 1 ${arg_SHARDS})
     set(test ${name})
     if(arg_SHARDS GREATER 1)
@@ -179,7 +178,7 @@ function(tessara_test name)
     endif()
     math(EXPR index "${shard} - 1")
     add_test(NAME ${test} COMMAND ${inside} $<TARGET_FILE:${name}>)
-    set_tests_properties(${test} PROPERTIES TIMEOUT ${arg_TIMEOUT} LABELS "${labels}"
+    set_tests_properties(${test} PROPERTIES TIMEOUT ${timeout} LABELS "${labels}"
       ENVIRONMENT "GTEST_TOTAL_SHARDS=${arg_SHARDS};GTEST_SHARD_INDEX=${index}")
   endforeach()
 endfunction()
