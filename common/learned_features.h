@@ -11,3 +11,5 @@ inline constexpr unsigned long long kFeatureSignInRefused = 0x80000;
 inline constexpr unsigned long long kFeatureMoveDropsReplaced = 0x100000;
 // Bytes have just moved to or from the server: if it answers nothing, it is busy, and not silent.
 inline constexpr unsigned long long kFeatureLineMoves = 0x400000;
+// A download doesn't tell the file's time and size, as it does from most such servers.
+inline constexpr unsigned long long kFeatureDownloadsTellLess = 0x800000;

@@ -183,8 +183,9 @@ AERROR SessionConnector::Download(const std::string& id, std::string path, long 
     return range.Write(bytes.data(), bytes.size()) && !range.overrun();
   };
   const auto hear_time = [&](time_t time) { sink->FetchTime(TimeToRFC3339(time + time_offset)); };
+  const bool wants_time = sink->WantsTime();
   const Reply reply = Run({.path = std::move(path),
-                           .want_time = sink->WantsTime(),
+                           .want_time = wants_time,
                            .receive = receive,
                            .hear_size = [sink](long long size) { sink->FetchVersion(size, ""); },
                            .hear_time = hear_time,
@@ -193,6 +194,9 @@ AERROR SessionConnector::Download(const std::string& id, std::string path, long 
                            .length = length,
                            .handle = handle,
                            .speed_limit = speed_limit()});
+  const bool has_begun = reply.ok() || reply.code == CURLE_WRITE_ERROR;
+  if (wants_time && has_begun && !(reply.time && reply.size))
+    SetFeature(kFeatureDownloadsTellLess, true);
   if (reply.ok() || range.overrun()) return FlushRest(range);
   if (handle && !handle->IsOpened()) return ReadResult(range, AERROR::READ_CANCELED);
   LogFailure("Read", id, reply);

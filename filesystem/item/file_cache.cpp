@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "common/content_comparison.h"
+#include "common/learned_features.h"
 #include "common/log.h"
 #include "common/protocol_call.h"
 #include "common/text.h"
@@ -545,7 +546,9 @@ bool FileCache::IsExpectedVersion(const ServedVersion& version,
 }
 
 bool FileCache::DownloadsTellVersion() const {
-  return server().lists_rounded_times || binding().downloads_tell_version;
+  const std::shared_ptr<IProtocol_V2> connector = GetProtocol();
+  const bool tells_less = connector && connector->GetFeature() & kFeatureDownloadsTellLess;
+  return (server().lists_rounded_times && !tells_less) || binding().downloads_tell_version;
 }
 
 std::optional<std::string> FileCache::TakeFetchFailure() {

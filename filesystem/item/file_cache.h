@@ -117,6 +117,8 @@ class FileCache : public FileBase, public IFetch {
     bool is_sized = true;                    // All in one request, which has told the file's size.
     platform::TimePoint asked, first, last;  // The first request; the first bytes, and the last.
   };
+  // By a tag, or a time if that is asked for.
+  bool DownloadsTellVersion() const;
   UntoldDownloads GetUntoldDownloads() const;
   void ConfirmDownloads(platform::TimePoint asked);
   // Whether downloads have told two tags, so that the file may have been saved twice in a second.
@@ -181,8 +183,6 @@ class FileCache : public FileBase, public IFetch {
                                            long long end,
                                            const std::shared_ptr<_FS_HANDLE>& handle);
   std::optional<FileVersion> SameSoFar(long long end) const;
-  // By a tag, or a time if that is asked for.
-  bool DownloadsTellVersion() const;
   std::string BuildPathForCache();
   bool HoldsOnlyCopy();
   AERROR SwitchModeLocked(char mode);

@@ -130,7 +130,7 @@ AERROR FileOperation::ConfirmBeforeDownload(const _FS_HANDLE& download) {
 // Where a look-up costs as many round trips as a download, and that tells time and size as well.
 bool FileOperation::IsFirstLook() {
   return server().lists_rounded_times && !server().reports_changes && IsRecordOld() &&
-         !HoldsContent() && Size() > 0 && CanLookUp();
+         !HoldsContent() && Size() > 0 && CanLookUp() && DownloadsTellVersion();
 }
 
 bool FileOperation::TakeFirstLook(long long size, const std::string& mtime,

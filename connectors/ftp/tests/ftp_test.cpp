@@ -930,6 +930,19 @@ TEST_F(Ftp, EndsWithoutWaitingForASilentServer) {
   storage_->Thaw();
 }
 
+// Only the first finds out that no download tells whether the file is still that of the listing.
+TEST(MountedFtp, EachSmallFileComesOnceFromAServerThatTellsNoTimes) {
+  FtpStorage storage(ServerKind::kProFtpd,
+                     {{"MLSD", "off"}, {"CONFIG", "<Limit MDTM>\nDenyAll\n</Limit>\n"}});
+  for (int i = 0; i < 5; ++i) WriteFile(storage.OnDisk("/" + std::to_string(i)), "data");
+  Service service;
+  const Drive drive = service.Mount(Drive("Office", storage.Drive()));
+  EXPECT_EQ(Shell("cd '" + drive.path() + "'; ls > /dev/null; sleep 3.5; cat *").output,
+            "datadatadatadatadata");
+  const std::string commands = ReadFile(storage.server().state() / "commands.log");
+  EXPECT_EQ(split(commands, "\nRETR").size() - 1, 6u) << commands;
+}
+
 TEST(MountedFtp, AFolderThatMayNotBeListedTakesFilesAllTheSame) {
   FtpStorage storage(ServerKind::kVsftpd, {{"USER_ID", "1"}});
   const std::string box = storage.OnDisk("/box");
