@@ -67,6 +67,7 @@ _FS_FILE_V2 MemoryServer::Describe(const std::string& path) const {
   record.ctime = text(item.created);
   record.atime = text(item.accessed);
   record.mtime = text(item.modified);
+  if (in_place_) record.ctime = record.atime = record.mtime;  // It tells no other.
   record.name = get_file_name(path);
   if (!path.empty()) record.parent = IdFor(ParentPath(path));
   return record;
@@ -295,7 +296,8 @@ AERROR MemoryServer::GetFileList(const char* id, IFileList* sink, char**) {
       _FS_FILE_V2 child = late == listed_late_.end() ? Describe(path) : late->second;
       if (hides_dot_names_ && child.name.starts_with('.')) continue;
       if (const std::optional<int> hours = listed_hours_off_)
-        child.mtime = AdjustOffsetHoursAndMins(child.mtime, *hours, 0).replace(17, 2, "00");
+        child.ctime = child.atime = child.mtime =
+            AdjustOffsetHoursAndMins(child.mtime, *hours, 0).replace(17, 2, "00");
       if (lists_whole_days_) child.mtime.replace(child.mtime.find('T'), 9, "T23:59:00");
       children.push_back({false, std::move(child)});
     }

@@ -323,7 +323,7 @@ class ListedToTheMinute : public OneVersion {
   const time_t this_minute_ = time(nullptr) / kMinute * kMinute;
   const time_t two_days_ago_ = this_minute_ - 2 * 24 * 60 * kMinute + 30;
 };
-INSTANTIATE_FOR_KINDS(ListedToTheMinute, kStoredPaths);
+INSTANTIATE_FOR_KINDS(ListedToTheMinute, kStoredPaths | kFeatureServerTimes);
 
 TEST_P(ListedToTheMinute, OldFilesAreAskedForTogether) {
   server->PutDated("b", "older", two_days_ago_ - 1);
@@ -335,6 +335,31 @@ TEST_P(ListedToTheMinute, OldFilesAreAskedForTogether) {
   EXPECT_EQ(Sh("cat a b"), "oldolder");
   EXPECT_EQ(server->Count(Op::kInfo) + server->Count(Op::kRead), 0);
   EXPECT_EQ(server->Count(Op::kList), 1);
+}
+
+TEST_P(ListedToTheMinute, ALookUpAfterTheFirstDownloadFindsTheSameVersion) {
+  EXPECT_EQ(Sh("cat a"), "old");
+  LetTimePass();
+  EXPECT_EQ(Sh("cat a"), "old");
+  EXPECT_EQ(server->Count(Op::kInfo), 1);
+  EXPECT_EQ(server->Count(Op::kRead), 1);
+}
+
+// As where it is overwritten in place. The first bytes may take long to come; after them a small
+// file comes at one go, or the server is asked again.
+TEST_P(ListedToTheMinute, ASmallFileThatIsSavedWhileItComesIsNoMix) {
+  const std::string first = first_.substr(0, 900'000), second = second_.substr(0, 900'000);
+  server->PutDated("small", first, two_days_ago_);
+  Sh("ls -l");
+  ListAnew();
+  server->OverwriteAsItIsSent([&] {
+    server->Put("small", second);
+    platform::AdvanceClockForTest(300ms);
+  });
+  const TempDir local;
+  const std::string copy = "cp small " + local / "copy";
+  Sh(copy + " || " + copy);
+  EXPECT_TRUE(ReadFile(local / "copy") == second);
 }
 
 TEST_P(ListedToTheMinute, ASecondSaveInOneMinuteShows) {
