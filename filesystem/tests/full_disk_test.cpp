@@ -57,7 +57,8 @@ TEST_P(FullDisk, AFileThatAProgramHasEmptiedGetsItsContentBack) {
   EXPECT_EQ(reader.Read(), "old");
   SaveInVain("a");
   ASSERT_TRUE(drive.Settle(1));
-  EXPECT_EQ(reader.Read(), "old");
+  // The kernel drops what it has of the file a moment later.
+  EXPECT_TRUE(Eventually([&] { return reader.Read() == "old"; }));
   reader.Close();
   ExpectEverywhere({{"a", "old"}});
   EXPECT_EQ(Rename("a", "a~"), 0);  // Nobody else has saved it.
