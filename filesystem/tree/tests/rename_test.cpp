@@ -440,6 +440,37 @@ TEST_P(Rename, AFolderThatIsBeingRenamedIsNotReadAsEmpty) {
   EXPECT_THAT(names.get(), ElementsAre("a"));
 }
 
+// The path that such a program works with is wrong at times, and right again a moment later.
+TEST_P(Rename, WorkInAFolderGoesOnWhileThatIsRenamedThereAndBack) {
+  server->MakeFolder("dir");
+  Mount();
+  server->OnCall(Op::kAny, [](const auto&) {
+    std::this_thread::sleep_for(2ms);
+    return AERROR::SUCCESS;
+  });
+  const platform::UniqueFd dir(open((drive / "dir").c_str(), O_DIRECTORY));
+  std::atomic<bool> is_over = false;
+  const auto renames = std::async(std::launch::async, [&] {
+    while (!is_over) {
+      EXPECT_EQ(Move("dir", "other"), 0);
+      EXPECT_EQ(Move("other", "dir"), 0);
+    }
+  });
+  const auto end = std::chrono::steady_clock::now() + 2s;
+  for (int i = 0; std::chrono::steady_clock::now() < end && !HasFailure(); ++i) {
+    const std::string name = "file" + std::to_string(i % 3);
+    const platform::UniqueFd file(openat(dir.get(), name.c_str(), O_RDWR | O_CREAT, 0644));
+    EXPECT_EQ(ErrnoOf(file.get()), 0);
+    EXPECT_EQ(write(file.get(), "x", 1), 1);
+    const platform::UniqueFd again(openat(dir.get(), name.c_str(), O_RDONLY));
+    EXPECT_EQ(ErrnoOf(again.get()), 0);
+    if (i % 3 == 2) {
+      EXPECT_EQ(ErrnoOf(unlinkat(dir.get(), name.c_str(), 0)), 0);
+    }
+  }
+  is_over = true;
+}
+
 TEST_P(Rename, AFolderWaitsForADeleteThatIsUnderWayInIt) {
   server->MakeFolder("docs/one/gone");
   Mount();

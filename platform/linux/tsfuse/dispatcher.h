@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "platform/linux/tsfuse/abandoned_changes.h"
@@ -113,14 +114,16 @@ class Dispatcher {
 
 template <class Call>
 int Dispatcher::WithTarget(InodeId inode, const char* name, Call call) {
+  uint64_t last_rename = inodes_.LastRename(inode);
   Target target = Locate(inode, name);
   for (;;) {
     if (target.path.empty() && target.handle == 0) return -ENOENT;
     const int result = call(target);
     if (result != -ENOENT && result != -EIO) return result;
     if (!inodes_.WaitForRenames(inode)) return result;
+    const uint64_t renamed_before = std::exchange(last_rename, inodes_.LastRename(inode));
     Target now = Locate(inode, name);
-    if (now.path == target.path) return result;
+    if (now.path == target.path && last_rename == renamed_before) return result;
     target = std::move(now);
   }
 }

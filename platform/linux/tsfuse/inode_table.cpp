@@ -205,6 +205,7 @@ std::vector<Notice> InodeTable::Renamed(InodeId folder, std::string_view name, I
     AddAliasNotices(*source, Stale::kName, notices);
     Detach(*source);
     Attach(*source, new_key, new_folder, new_name);
+    source->last_rename = ++last_rename_;
   }
   return notices;
 }
@@ -281,6 +282,14 @@ bool InodeTable::WaitWhileBeingTaken(InodeId id) const {
 bool InodeTable::WaitForRenames(InodeId id) const {
   std::unique_lock lock(mutex_);
   return Wait(lock, [&] { return !IsRenamingAtOrAbove(id); });
+}
+
+uint64_t InodeTable::LastRename(InodeId id) const {
+  std::lock_guard lock(mutex_);
+  uint64_t last = 0;
+  for (const Inode* inode = Find(id); inode; inode = Find(inode->folder))
+    last = std::max(last, inode->last_rename);
+  return last;
 }
 
 bool InodeTable::IsRenamingAtOrAbove(InodeId id) const {

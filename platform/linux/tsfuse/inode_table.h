@@ -90,6 +90,9 @@ class InodeTable {
   bool WaitWhileBeingTaken(InodeId id) const;  // False when interrupted.
   // Waits while the inode or a folder above it is being renamed; false when interrupted.
   bool WaitForRenames(InodeId id) const;
+  // Another number whenever the inode or a folder above it has been renamed, if only there and
+  // back.
+  uint64_t LastRename(InodeId id) const;
 
   // The notices that make the kernel drop `what` of `path`; none when it knows nothing of it.
   std::vector<Notice> Invalidate(std::string_view path, Stale what);
@@ -102,6 +105,7 @@ class InodeTable {
     InodeId folder = 0;  // 0 for the root and once the name has gone.
     std::string name;    // As the kernel spells it.
     uint64_t lookups = 0;
+    uint64_t last_rename = 0;
     ino_t file = 0;  // The volume's own number.
     off_t told_size = 0;
     blkcnt_t told_blocks = 0;
@@ -143,6 +147,7 @@ class InodeTable {
   std::unordered_multimap<NameKey, Inode*> by_name_;
   std::unordered_multimap<ino_t, Inode*> by_file_;
   InodeId last_id_ = kRootInode;
+  uint64_t last_rename_ = 0;
 };
 
 }  // namespace platform::tsfuse
