@@ -34,7 +34,7 @@ AERROR FileOperation::Open(char mode, const std::string& process,
     // As long as the kernel can still be told another size.
     ConfirmWholeRead(GetCacheObject().get(), /*is_last_chance=*/false);
   }
-  if (!IsFolder()) NoteOpened(writing ? "" : process, confirmed);
+  if (!IsFolder()) NoteOpened(process, !writing, confirmed);
 
   // Counted first: whoever drops the node from the tree sees the writer, or is seen here.
   if (writing) ++program_writers_;

@@ -185,8 +185,10 @@ class FileOperation : public FileUpload {
     // When a program last opened the file, and when one did without the server's answer.
     std::atomic<platform::TimePoint> opened_at = platform::TimePoint::min();
     std::atomic<platform::TimePoint> opened_unconfirmed_at = platform::TimePoint::min();
-    std::atomic<bool> newer_than_read = false;  // Another version has come since.
-    std::atomic<long long> last_write_ms = 0;   // Of the steady clock.
+    // Counts the versions of others that have taken the place of one that programs had read.
+    std::atomic<unsigned> newest = 0;
+    std::atomic<unsigned> last_opened = 0;     // By any program: `newest` as it was then.
+    std::atomic<long long> last_write_ms = 0;  // Of the steady clock.
     std::mutex change_lock;  // One write or truncation at a time, so that the size is never torn.
     // A program has emptied the file, and neither its last close nor an fsync has confirmed yet
     // what takes the place of its former content, which is kept aside until then. Under the change
@@ -209,11 +211,12 @@ class FileOperation : public FileUpload {
     // By name: runs of a script are of one program, and so are a file manager's workers.
     struct Program {
       std::set<pid_t> readers;  // Its processes; 0 for one that can't be seen.
+      unsigned opened = 0;      // `newest` when it last opened the file.
       unsigned told = 0;        // The ShownVersion that it was last refused to delete.
     };
-    std::map<std::string, Program> programs;  // Since it was last written here.
-    std::shared_ptr<OpenLookup> lookup;       // The latest.
-    std::weak_ptr<OpenLookup> open_lookup;    // The latest that an open has started or joined.
+    std::map<std::string, Program> programs;
+    std::shared_ptr<OpenLookup> lookup;     // The latest.
+    std::weak_ptr<OpenLookup> open_lookup;  // The latest that an open has started or joined.
     std::weak_ptr<_FS_HANDLE_EXT> fetch_for_handles;
     bool detach_deferred = false;
     std::unique_ptr<_FS_FILE_V2> deferred_replacement;
@@ -251,11 +254,11 @@ class FileOperation : public FileUpload {
   AERROR AwaitWord(const std::function<AERROR()>& call, Patience patience = {});
   AERROR LookAgain();
   void ConfirmWholeRead(ICacheObj* object, bool is_last_chance);
-  void NoteOpened(const std::string& reader, bool confirmed);
+  void NoteOpened(const std::string& program, bool reads, bool confirmed);
   // Whether the server may have another version than the program has read.
   bool IsReadInDoubt(const std::string& process);
-  // What a process has read, its program knows for as long as that process runs.
-  bool HasRead(const std::string& program);
+  // Of `newest`. What a process has read, its program knows for as long as that process runs.
+  std::optional<unsigned> FindVersionRead(const std::string& program);
   bool WasOpenedUnconfirmed();
   void OnOtherVersionLocked(bool content_seen) override;
   AERROR PrepareForChange(const Change& change);

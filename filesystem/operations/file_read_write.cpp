@@ -292,8 +292,10 @@ void FileOperation::NoteWrite() {
   use().last_write_ms = SteadyNowMs();
   use().opened_unconfirmed_at = platform::TimePoint::min();  // What was read is gone.
   {
+    // But who has missed somebody's version has missed what is made of it, too.
     std::lock_guard lock(use().open_lock);
-    use().programs.clear();
+    std::erase_if(use().programs,
+                  [&](const auto& known) { return known.second.opened == use().newest; });
   }
   const std::string now = HasDriveFeature(FF_STAMP_WRITE_TIME) ? StatTimeToText(time(nullptr)) : "";
   EditData([&](_FS_FILE_EXT& data) {

@@ -61,7 +61,7 @@ AERROR FileOperation::AskForVersion(bool had_content, Answer to) {
     if (result != AERROR::SUCCESS) return result;
     NoteConfirmedVersion(asked);
     ConfirmDownloads(asked);
-    if (!use().newer_than_read) use().opened_unconfirmed_at = platform::TimePoint::min();
+    if (use().last_opened == use().newest) use().opened_unconfirmed_at = platform::TimePoint::min();
     return result;
   }
 
@@ -198,16 +198,18 @@ bool FileOperation::HoldsUnconfirmedBytes() {
   return LastUpdateTime() < use().unconfirmed_since.load() && !IsModified() && HasServerId();
 }
 
-void FileOperation::NoteOpened(const std::string& reader, bool confirmed) {
-  if (!reader.empty()) {
-    std::lock_guard lock(use().open_lock);
-    std::set<pid_t>& readers = use().programs[reader].readers;
-    std::erase_if(readers, HasEnded);
-    readers.insert(platform::tsfuse::RequestingPid());
+void FileOperation::NoteOpened(const std::string& program, bool reads, bool confirmed) {
+  use().last_opened = use().newest.load();
+  std::unique_lock lock(use().open_lock);
+  if (reads || use().programs.contains(program)) {
+    Use::Program& known = use().programs[program];
+    known.opened = use().last_opened;
+    std::erase_if(known.readers, HasEnded);
+    if (reads) known.readers.insert(platform::tsfuse::RequestingPid());
   }
+  lock.unlock();
   use().opened_at = platform::Now();
   if (!confirmed) use().opened_unconfirmed_at = use().opened_at.load();
-  use().newer_than_read = false;
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (confirmed && protocol && !ServerPlaces::Instance().IsEmpty())
     ServerPlaces::Instance().NoteOpened(*protocol, PlaceOnServer());
@@ -216,17 +218,19 @@ void FileOperation::NoteOpened(const std::string& reader, bool confirmed) {
 // An open that has read nothing doesn't count: the file's time may still be that of a listing, cut
 // to the minute.
 bool FileOperation::IsReadInDoubt(const std::string& process) {
-  return WasContentSeen() && use_.Find() && (HasRead(process) || WasOpenedUnconfirmed());
+  return WasContentSeen() && use_.Find() && (FindVersionRead(process) || WasOpenedUnconfirmed());
 }
 
 bool FileOperation::WasOpenedUnconfirmed() {
   return use_.Find() && LastUpdateTime() < use().opened_unconfirmed_at.load();
 }
 
-bool FileOperation::HasRead(const std::string& program) {
+std::optional<unsigned> FileOperation::FindVersionRead(const std::string& program) {
   std::lock_guard lock(use().open_lock);
   const auto known = use().programs.find(program);
-  return known != use().programs.end() && !std::ranges::all_of(known->second.readers, HasEnded);
+  if (known == use().programs.end() || std::ranges::all_of(known->second.readers, HasEnded))
+    return std::nullopt;
+  return known->second.opened;
 }
 
 void FileOperation::TakeOverReaders(FileOperation& former) {
@@ -235,13 +239,14 @@ void FileOperation::TakeOverReaders(FileOperation& former) {
   use().programs = from.programs;
   use().opened_at = from.opened_at.load();
   use().opened_unconfirmed_at = from.opened_unconfirmed_at.load();
-  use().newer_than_read = from.newer_than_read.load();
+  use().newest = from.newest.load();
+  use().last_opened = from.last_opened.load();
   NoteContentSeen();
 }
 
 void FileOperation::OnOtherVersionLocked(bool content_seen) {
   OutdateHandles(content_seen);
-  if (content_seen && use_.Find()) use().newer_than_read = true;
+  if (content_seen && use_.Find()) ++use().newest;
 }
 
 unsigned FileOperation::ShownVersion() const {
@@ -260,7 +265,9 @@ Whose FileOperation::CheckVersionRead(const std::string& reader, bool is_save) {
     if (!use_.Find()) return false;
     std::lock_guard lock(use().change_lock);  // A look-up's answer may be half taken.
     const bool unconfirmed = use().opened_unconfirmed_at.load() >= use().opened_at.load();
-    return use().newer_than_read && (unconfirmed || HasRead(reader));
+    const unsigned newest = use().newest;
+    return FindVersionRead(reader).value_or(newest) != newest ||
+           (unconfirmed && use().last_opened != newest);
   };
   const Whose whose = is_newer()                               ? Whose::kOthersSinceRead
                       : !IsModified() && KnownCopy().is_spared ? Whose::kOthers

@@ -565,6 +565,25 @@ TEST_P(UntoldSave, IsDeletedByAProgramThatWasToldOfIt) {
   EXPECT_EQ(server->Content(), (Tree{{"a", "old"}}));
 }
 
+// A preview, say, or a script that adds a line.
+TEST_P(UntoldSave, IsSparedByAProgramThatHasNotReadItAlsoWhenAnotherHas) {
+  const std::string names[] = {"read", "added to"};
+  for (const std::string& name : names) server->Put(name, "old");
+  server->Put("new", "mine");
+  Mount({.ini = "fetch_list_async=300"});
+  for (const std::string& name : names) ReadFile(drive / name);
+  for (const std::string& name : names) server->Put(name, "theirs");
+  EXPECT_TRUE(Eventually([&] { return Sh("ls; stat -c %s read a*").ends_with("6\n6\n"); }));
+  EXPECT_EQ(Sh("cat read; printf ' and ours' >> 'added to'"), "theirs");
+  ASSERT_TRUE(drive.Settle());
+  for (const std::string& name : names) {
+    EXPECT_EQ(Rename("new", name), EEXIST) << name;
+    EXPECT_EQ(Unlink(name), EEXIST) << name;
+    ReadFile(drive / name);
+    EXPECT_EQ(Unlink(name), 0) << name;
+  }
+}
+
 // Each run of a script is a process of its own, and all have their interpreter's name; so have the
 // processes of a file manager, one of which copies what another deletes.
 TEST_P(UntoldSave, IsSparedOnlyWhileAProcessOfTheProgramRunsThatHasReadTheFormerVersion) {
