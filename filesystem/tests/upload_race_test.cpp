@@ -126,6 +126,28 @@ TEST_P(UploadRace, AConnectorThatDoesNotEndWhatIsAllSentFailsNoWrite) {
   ExpectEverywhere({{"new", "edit" + Document(1).substr(4)}});
 }
 
+// Whose the server's copy is. It stands still for a minute, say.
+TEST_P(UploadRace, AnUploadThatOnlyAsksFailsNoWrite) {
+  UploadWaitBudget::SetGraceForTest(30);
+  server->Put("doc", "old");
+  Mount({.ini = "upload_cancel_timeout=200"});
+  OpenFile first(drive / "doc", O_RDWR);
+  first.Write("first");
+  const auto gate = server->Hold(Op::kInfo, "doc");
+  first.Close();
+  ASSERT_TRUE(gate->WaitForArrival());
+  Sh("printf , >> doc; printf second >> doc");
+  OpenFile open(drive / "doc", O_RDWR);
+  open.Write("F");
+  gate->Open();
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  EXPECT_EQ(server->ContentOf("doc"), "old") << "it is still being changed";
+  open.Write("!", 12);
+  open.Close();
+  ExpectEverywhere({{"doc", "First,second!"}});
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
 // It has moved along with the folder, where the next upload waits for its turn, or looks at it.
 TEST_P(UploadRace, APartThatIsLeftOfADeletedFileKeepsNoFolder) {
   UploadWaitBudget::SetGraceForTest(100);

@@ -133,7 +133,7 @@ void FileUpload::SendAfterChange(Transfer& transfer) {
   // The move would put a part of a new file there, perhaps over a whole one.
   const bool may_move_part = transfer.snapshot.id.empty() && server().ids_are_paths;
   if (HasDeferredMove() && may_move_part && SendUnderNewName()) return;
-  if (transfer.has_sent_former && HasProgramWriter()) return;  // Whose close sees to it.
+  if (jobs().HasSentFormerContent() && HasProgramWriter()) return;  // Whose close sees to it.
   RequeuePendingUpload();
 }
 

@@ -299,6 +299,14 @@ bool JobQueue::IsUploadHeardOutLocked() const {
   return (sync_upload_ ? sync_upload_ : jobs_.front()->handle)->IsHeardOut();
 }
 
+// One that only asks was closed before it has sent anything.
+bool JobQueue::HasLetContentGoLocked() const {
+  if (IsUploadHeardOutLocked()) return true;
+  if (!IsPutInFlightLocked()) return false;
+  const auto& handle = sync_upload_ ? sync_upload_ : jobs_.front()->handle;
+  return !handle->IsOpened() && handle->only_asks;
+}
+
 void JobQueue::BeginSending() {
   std::lock_guard lock(lock_);
   is_answered_ = false;
@@ -343,10 +351,11 @@ bool JobQueue::WaitIfUploading(bool* abandoned, Changes changes) {
   // Others are waited for as well, unless they themselves wait for the answer to an upload, and the
   // content is no concern of theirs.
   const auto busy = [&] {
-    const bool waits_for_moves = changes == Changes::kPlace || !IsUploadHeardOutLocked();
+    const bool is_content = changes == Changes::kContent;
+    const bool goes_beside = is_content ? HasLetContentGoLocked() : IsUploadHeardOutLocked();
     if (CountJobsLocked(_ASYNCJOB::kSave) > 0) return true;
-    if (waits_for_moves && CountJobsLocked(_ASYNCJOB::kMove) > 0) return true;
-    return (sync_upload_ || IsJobRunningLocked()) && !IsUploadHeardOutLocked();
+    if (!(is_content && goes_beside) && CountJobsLocked(_ASYNCJOB::kMove) > 0) return true;
+    return (sync_upload_ || IsJobRunningLocked()) && !goes_beside;
   };
   const long long size = node_.Size();
   Lock lock(lock_);

@@ -157,6 +157,7 @@ class JobQueue {
   bool AwaitUploadLocked(Lock& lock, unsigned long long ms);
   void EndUploadForChangeLocked();
   bool IsUploadHeardOutLocked() const;
+  bool HasLetContentGoLocked() const;
   bool AwaitsOnlyAnswerLocked(long long size) const;
   bool WaitUploadDrain(Lock& lock, unsigned long long ms, const std::function<bool()>& busy,
                        const char* label);

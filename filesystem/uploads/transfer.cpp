@@ -107,7 +107,7 @@ AERROR Transfer::Send() {
     return MayCallAgain(*last) ? *last : AERROR::SUCCESS;
   };
   const auto look = [&] {
-    const AERROR result = node_.AskServer();
+    const AERROR result = Ask([this] { return node_.AskServer(); });
     return result == AERROR::RETRY ? result : AERROR::SUCCESS;
   };
   static_cast<void>(ServerReturn::Instance().Persist(*protocol, send, look, patience));
@@ -185,7 +185,7 @@ AERROR Transfer::LookAfterwards(AERROR result) {
     result = Put(*protocol, stored);
     return Conclude(protocol.get(), stored, result);
   }
-  if (look == AERROR::FILE_READ_FAILED) look = node_.AskServer();
+  if (look == AERROR::FILE_READ_FAILED) look = Ask([this] { return node_.AskServer(); });
   // While others got no answer either, it may have come back since this upload began.
   awaits_server = IsNoWord(look) || ServerReturn::Instance().WasSilentSince(*protocol, begun_);
   message = last_message;
@@ -252,11 +252,18 @@ AERROR Transfer::AskWhose() {
   const std::string id = node_.server().ids_are_paths ? place : server_id;
   landed_.reset();
   FileUpload::FoundCopy found;
-  const AERROR result = node_.CheckServerVersion(id, handle, &found, &message);
+  const AERROR result = Ask([&] { return node_.CheckServerVersion(id, handle, &found, &message); });
   if (node_.server().compares_versions) item.ctx = found.item.ctx;
   if (result == AERROR::SUCCESS) NoteIfLanded(std::move(found.item), id, found.content);
   if (result == AERROR::ALREADY_EXISTS) cause = UPLOAD_CAUSE::kSavedByOthers;
+  if (result == AERROR::SUCCESS && !landed_ && !handle->IsOpened()) return AERROR::UPLOAD_CANCELED;
   return result == AERROR::FILE_READ_FAILED ? FailToRead(result) : result;
+}
+
+AERROR Transfer::Ask(const std::function<AERROR()>& question) {
+  handle->only_asks = true;
+  const ScopeExit end([this] { handle->only_asks = false; });
+  return question();
 }
 
 // The server may have stored all of it, and only its answer has not come.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -75,6 +76,9 @@ class Transfer {
   bool MustAsk(IProtocol_V2& server) const;
   // The server's copy is: SUCCESS when this may replace it, or has done so.
   AERROR AskWhose();
+  // For each question that may find a silent server. Whoever has closed the handle goes on changing
+  // the content meanwhile.
+  AERROR Ask(const std::function<AERROR()>& question);
   void NoteIfLanded(_FS_FILE_V2 found, const std::string& id, unsigned long long content);
   AERROR SecureContent();
   AERROR Put(IProtocol_V2& protocol, _FS_FILE_V2& stored);
