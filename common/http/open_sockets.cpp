@@ -55,9 +55,10 @@ void OpenSockets::Watch(CURL* curl) {
 curl_socket_t OpenSockets::Open(void* self, curlsocktype, curl_sockaddr* address) try {
   auto& own = *static_cast<OpenSockets*>(self);
   auto& sockets = own.Present();
-  const bool is_for_transfer = own.has_transfers_ && std::ranges::any_of(sockets, [](int s) {
-                                 return !PeerAddress(s).empty();
-                               });
+  const bool is_for_transfer =
+      own.has_transfers_ && std::ranges::any_of(sockets, [](const Socket& socket) {
+        return !PeerAddress(socket.number).empty();
+      });
   const char* url = nullptr;
   curl_easy_getinfo(own.curl_, CURLINFO_EFFECTIVE_URL, &url);
   // libcurl then tries the name's next address.
@@ -66,7 +67,7 @@ curl_socket_t OpenSockets::Open(void* self, curlsocktype, curl_sockaddr* address
   const int opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
   if (opened < 0) return opened;
   DropUnsentAtClose(opened, true);
-  sockets.push_back(opened);
+  sockets.push_back({opened, Inode(opened)});
   return opened;
 } catch (...) {  // nothing may unwind through libcurl
   return CURL_SOCKET_BAD;
@@ -76,16 +77,14 @@ int OpenSockets::Accept(void* self, curl_socket_t socket, curlsocktype purpose) 
   if (purpose != CURLSOCKTYPE_ACCEPT) return CURL_SOCKOPT_OK;
   auto& sockets = *static_cast<OpenSockets*>(self);
   const std::string peer = PeerAddress(socket);
-  const bool is_server = !peer.empty() && peer == PeerAddress(sockets.Present().at(0));
+  const bool is_server = !peer.empty() && peer == PeerAddress(sockets.Present().at(0).number);
   sockets.met_stranger_ = !is_server;
   if (!is_server) {
     TS_LOG(WARNING, kLogProtocol, "somebody else than the server has connected from [%s]",
            peer.c_str());
     return CURL_SOCKOPT_ERROR;
   }
-  sockets.sockets_.push_back(socket);
-  sockets.accepted_ = socket;
-  sockets.accepted_inode_ = Inode(socket);
+  sockets.sockets_.push_back({socket, Inode(socket)});
   DropUnsentAtClose(socket, false);  // It has this from the socket that listened.
   return CURL_SOCKOPT_OK;
 } catch (...) {
@@ -95,10 +94,12 @@ int OpenSockets::Accept(void* self, curl_socket_t socket, curlsocktype purpose) 
 int OpenSockets::Close(void* self, curl_socket_t socket) {
   constexpr int kLastWordsMilliseconds = 300;
   auto& sockets = *static_cast<OpenSockets*>(self);
-  const bool is_first = !sockets.sockets_.empty() && sockets.sockets_.front() == socket;
-  const bool listens = sockets.keeps_last_words_ && is_first;
-  std::erase(sockets.sockets_, socket);
-  if (std::erase(sockets.given_up_, socket) == 0) DropUnsentAtClose(socket, false);
+  auto& present = sockets.Present();
+  const auto known = std::ranges::find(present, socket, &Socket::number);
+  const bool is_known = known != present.end();
+  const bool listens = sockets.keeps_last_words_ && is_known && known == present.begin();
+  if (!is_known || !known->is_given_up) DropUnsentAtClose(socket, false);
+  if (is_known) present.erase(known);
   pollfd news = {.fd = socket, .events = POLLIN};
   if (listens) poll(&news, 1, kLastWordsMilliseconds);
   char unread[kMostWords];
@@ -108,56 +109,52 @@ int OpenSockets::Close(void* self, curl_socket_t socket) {
   return close(socket);
 }
 
-std::vector<curl_socket_t>& OpenSockets::Present() {
-  if (accepted_ != CURL_SOCKET_BAD && Inode(accepted_) != accepted_inode_) {
-    std::erase(given_up_, accepted_);
-    std::erase(sockets_, std::exchange(accepted_, CURL_SOCKET_BAD));
-  }
+std::vector<OpenSockets::Socket>& OpenSockets::Present() {
+  std::erase_if(sockets_, [](const Socket& s) { return Inode(s.number) != s.inode; });
   return sockets_;
 }
 
 bool OpenSockets::HaveUnreadBytes() {
-  return std::ranges::any_of(Present(), [](curl_socket_t socket) {
+  return std::ranges::any_of(Present(), [](const Socket& socket) {
     char next;
-    return recv(socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
+    return recv(socket.number, &next, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
   });
 }
 
 bool OpenSockets::HaveBroken() {
-  return std::ranges::any_of(Present(), [](curl_socket_t socket) {
-    pollfd errors = {.fd = socket, .events = 0};
+  return std::ranges::any_of(Present(), [](const Socket& socket) {
+    pollfd errors = {.fd = socket.number, .events = 0};
     return poll(&errors, 1, 0) > 0 && errors.revents & POLLERR;
   });
 }
 
 long long OpenSockets::UnderWay() {
   long long bytes = 0;
-  for (const curl_socket_t socket : Present()) bytes += platform::UnacknowledgedBytes(socket);
+  for (const Socket& socket : Present()) bytes += platform::UnacknowledgedBytes(socket.number);
   return bytes;
 }
 
 long long OpenSockets::Unsent() {
   long long bytes = 0;
-  for (const curl_socket_t socket : Present()) bytes += platform::UnsentBytes(socket);
+  for (const Socket& socket : Present()) bytes += platform::UnsentBytes(socket.number);
   return bytes;
 }
 
-void OpenSockets::GiveUp(curl_socket_t socket) {
-  given_up_.push_back(socket);
-  DropUnsentAtClose(socket, true);
+void OpenSockets::GiveUp(Socket& socket) {
+  socket.is_given_up = true;
+  DropUnsentAtClose(socket.number, true);
 }
 
 void OpenSockets::DropUnsent() {
-  given_up_.clear();
-  for (const curl_socket_t socket : Present()) GiveUp(socket);
+  for (Socket& socket : Present()) GiveUp(socket);
 }
 
 bool OpenSockets::EndCut(std::chrono::milliseconds unanswered) {
   bool found = false;
-  for (const curl_socket_t socket : Present()) {
-    if (!platform::IsLineCut(socket, unanswered)) continue;
+  for (Socket& socket : Present()) {
+    if (!platform::IsLineCut(socket.number, unanswered)) continue;
     GiveUp(socket);
-    shutdown(socket, SHUT_RDWR);
+    shutdown(socket.number, SHUT_RDWR);
     found = true;
   }
   return found;

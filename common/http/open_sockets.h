@@ -69,25 +69,29 @@ class OpenSockets {
   bool EndStranded();
 
   // Whether one of them is cut off by a change of network, and a new one would lead there again.
-  bool HaveNewWay() { return std::ranges::any_of(Present(), platform::HasNewWay); }
+  bool HaveNewWay() { return std::ranges::any_of(Present(), platform::HasNewWay, &Socket::number); }
 
  private:
   static constexpr size_t kMostWords = 512;
 
+  // libcurl closes some without a word, such as one that never got its connection, and the number
+  // may go to somebody else's.
+  struct Socket {
+    curl_socket_t number;
+    ino_t inode;
+    bool is_given_up = false;
+  };
+
   static curl_socket_t Open(void* self, curlsocktype, curl_sockaddr* address);
   static int Accept(void* self, curl_socket_t socket, curlsocktype purpose);
   static int Close(void* self, curl_socket_t socket);
-  std::vector<curl_socket_t>& Present();
-  void GiveUp(curl_socket_t socket);
+  std::vector<Socket>& Present();  // Those that are still open.
+  static void GiveUp(Socket& socket);
 
   CURL* curl_ = nullptr;
   bool has_transfers_ = false;
-  std::vector<curl_socket_t> sockets_;
-  // libcurl closes an accepted socket without a word, and its number may go to somebody else's.
-  curl_socket_t accepted_ = CURL_SOCKET_BAD;
-  ino_t accepted_inode_ = 0;
+  std::vector<Socket> sockets_;
   bool met_stranger_ = false;
-  std::vector<curl_socket_t> given_up_;
   platform::AddressChanges address_changes_;
   bool server_hung_up_ = false;
   bool keeps_last_words_ = false;

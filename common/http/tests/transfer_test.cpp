@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "common/http/tests/http_fixture.h"
+#include "platform/tcp_state.h"
 #include "platform/unique_fd.h"
 
 namespace test {
@@ -34,6 +35,12 @@ class RawListener {
   std::string Url() const { return "http://127.0.0.1:" + std::to_string(ntohs(address_.sin_port)); }
   platform::UniqueFd Accept() const {
     return platform::UniqueFd(accept(socket_.get(), nullptr, nullptr));
+  }
+  platform::UniqueFd Connect() const {
+    platform::UniqueFd client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const auto* const address = reinterpret_cast<const sockaddr*>(&address_);
+    EXPECT_EQ(connect(client.get(), address, sizeof address_), 0);
+    return client;
   }
 
  private:
@@ -276,6 +283,22 @@ TEST_F(Transfers, AnUploadThatIsAllSentGoesOnToTheAnswerUnlessItIsCancelled) {
       EXPECT_EQ(upload.get().status, 201);
     }
   }
+}
+
+// libcurl closes it without a word, and the system gives its number to others.
+TEST_F(Transfers, ASocketWhoseConnectionNeverCameIsForgotten) {
+  const RawListener full, other;
+  const platform::UniqueFd waiting[] = {full.Connect(), full.Connect()};
+  curl_.SetURL(full.Url());
+  curl_.SetConnectionTimeout(1);
+  EXPECT_EQ(curl_.PerformGet().code, CURLE_OPERATION_TIMEDOUT);
+  std::vector<platform::UniqueFd> strangers;
+  strangers.push_back(other.Connect());
+  for (int i = 0; i < 20; ++i) strangers.emplace_back(dup(strangers[0].get()));
+  const std::string unread(32 << 20, 'x');
+  EXPECT_GT(send(strangers[0].get(), unread.data(), unread.size(), MSG_DONTWAIT), 0);
+  EXPECT_GT(platform::UnacknowledgedBytes(strangers[0].get()), 0);
+  EXPECT_EQ(curl_.sockets().UnderWay(), 0);
 }
 
 // After a loss of power nothing more comes from it, unless it is asked.
