@@ -162,10 +162,13 @@ TEST_P(Pool, ASilentServerIsNotWaitedForAtEachSignIn) {
 TEST_P(Pool, AQuestionThatWentAstrayIsAskedAgainAndAChangeIsInDoubt) {
   InOwnNetwork([this](const test::Server& server, pool& pool) {
     ASSERT_EQ(std::system("ip rule add priority 1 table local && ip rule del priority 0"), 0);
+    // No other connection may get one of these ports.
     const std::string forget = string_format(
+        "reserved=/proc/sys/net/ipv4/ip_local_reserved_ports;"
         "for port in $(ss -tnH state established dport = :%d | awk '{sub(/.*:/, \"\", $3); print "
         "$3}');"
-        "do ip rule add priority 0 ipproto tcp dport $port blackhole; done",
+        "do ip rule add priority 0 ipproto tcp dport $port blackhole;"
+        "echo $(cat $reserved) $port | tr ' ' , > $reserved; done",
         server.port());
     const auto use_sessions = [&](int count) {
       std::atomic<int> listing = 0;
