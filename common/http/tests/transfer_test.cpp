@@ -417,7 +417,11 @@ TEST_F(Transfers, AnUploadThatHasArrivedInPartOutlastsAShortSilence) {
 
 // What the server has got of it would be lost with the line, and a new one led nowhere either.
 TEST_F(Transfers, AnUploadGoesOnAfterAnOutageUnlessOnlyItsOwnLineIsDead) {
-  const auto succeeds = [this](bool comes_back) {
+  struct Outcome {
+    bool operator==(const Outcome&) const = default;
+    bool succeeded, was_cut;
+  };
+  const auto upload_over = [this](bool comes_back) {
     constexpr size_t kHalf = 25 << 20;
     const RawListener listener;
     const auto line = std::make_shared<ServerLine>();
@@ -429,7 +433,8 @@ TEST_F(Transfers, AnUploadGoesOnAfterAnOutageUnlessOnlyItsOwnLineIsDead) {
       curl.SetRequest("PUT");
       curl.AddHeader("Expect", "");
       _UPLOADCTX body(handle_, &source, 0, source.data.size());
-      return curl.PerformPost(body).Succeeded();
+      const bool succeeded = curl.PerformPost(body).Succeeded();
+      return Outcome{succeeded, curl.progress().line_cut};
     });
     const platform::UniqueFd connection = listener.Accept();
     std::string half(kHalf, '\0');
@@ -450,10 +455,9 @@ TEST_F(Transfers, AnUploadGoesOnAfterAnOutageUnlessOnlyItsOwnLineIsDead) {
     while (upload.wait_for(100ms) != std::future_status::ready) line->NoteHeard();
     return upload.get();
   };
-  auto on_dead_line = std::async(std::launch::async, succeeds, false);
-  EXPECT_TRUE(succeeds(true));
-  EXPECT_EQ(on_dead_line.wait_for(15s), std::future_status::ready);
-  EXPECT_FALSE(on_dead_line.get());
+  auto on_dead_line = std::async(std::launch::async, upload_over, false);
+  EXPECT_EQ(upload_over(true), (Outcome{.succeeded = true, .was_cut = false}));
+  EXPECT_EQ(on_dead_line.get(), (Outcome{.succeeded = false, .was_cut = true}));
 }
 
 TEST_F(Transfers, ALineMovesWhileAnyOfItsTransfersDoes) {
