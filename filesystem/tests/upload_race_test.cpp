@@ -488,12 +488,18 @@ TEST_P(LastingIds, ANewFileThatIsDeletedWhenAllOfItIsSentLeavesItsNameFree) {
 TEST_P(LastingIds, WhatIsWrittenWhileASavedFileGetsItsTimeIsNotTakenForSent) {
   UploadWaitBudget::SetGraceForTest(30);
   Mount({.ini = "upload_cancel_timeout=200"});
-  const auto timed = server->Hold(Op::kSetTime, "new", 1);
-  Sh("printf 1 > new; touch -d @1600000000 new");
-  ASSERT_TRUE(timed->WaitForArrival());
-  const bool is_written = Shell("printf 2 >> " + drive / "new").status == 0;
-  timed->Open();
-  ExpectEverywhere({{"new", is_written ? "12" : "1"}});
+  for (const std::string name : {"sent", "saved"}) {  // By then.
+    const auto timed = server->Hold(Op::kSetTime, name, 1);
+    Sh("printf 1 > " + name);
+    if (name == "sent") {
+      ASSERT_TRUE(drive.Settle());
+    }
+    Sh("touch -d @1600000000 " + name);
+    ASSERT_TRUE(timed->WaitForArrival());
+    Sh("timeout 20 sh -c 'printf 2 >> " + name + "'");
+    timed->Open();
+  }
+  ExpectEverywhere({{"saved", "12"}, {"sent", "12"}});
 }
 
 // The delete may meet the end of the first upload, at which the file gets its id.

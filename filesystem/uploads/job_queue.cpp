@@ -355,7 +355,10 @@ bool JobQueue::WaitIfUploading(bool* abandoned, Changes changes) {
     const bool goes_beside = is_content ? HasLetContentGoLocked() : IsUploadHeardOutLocked();
     if (CountJobsLocked(_ASYNCJOB::kSave) > 0) return true;
     if (!(is_content && goes_beside) && CountJobsLocked(_ASYNCJOB::kMove) > 0) return true;
-    return (sync_upload_ || IsJobRunningLocked()) && !goes_beside;
+    // Nor does the content matter to who only tells the server a time.
+    const bool is_in_the_way =
+        IsJobRunningLocked() && !(is_content && jobs_.front()->type == _ASYNCJOB::kSetFileTime);
+    return (sync_upload_ || is_in_the_way) && !goes_beside;
   };
   const long long size = node_.Size();
   Lock lock(lock_);

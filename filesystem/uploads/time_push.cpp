@@ -77,9 +77,11 @@ bool FileUpload::MergeUploadedItem(const Transfer& transfer, IProtocol_V2& proto
       !IsTimeChanged() &&
       RFC3339ToLocalTM(server().ToLocalTime(item.mtime)) == RFC3339ToLocalTM(sent.mtime);
   // The content has landed whatever becomes of this, and a failure is logged.
-  const bool pushed = !server_keeps_times && !stamped_alike &&
-                      PushTimes(protocol, sent, item,
-                                "the node takes the upload response's time") == AERROR::SUCCESS;
+  const auto push = [&] {
+    return PushTimes(protocol, sent, item, "the node takes the upload response's time");
+  };
+  const bool pushed =
+      !server_keeps_times && !stamped_alike && transfer.Ask(push) == AERROR::SUCCESS;
 
   return EditData([&](_FS_FILE_EXT& data) {
     if (IsUnlinked()) return false;  // Nothing may reach the uploaded object through this node.
@@ -158,7 +160,7 @@ void FileUpload::RunSetFileTimeJob() {
     const bool changed_again = !SameTimes(data, sent);  // Then another job is queued.
     const bool is_same_version =
         data.server_size == known.server_size && data.server_mtime == known.server_mtime;
-    if (pushed && is_same_version) data.TakeTimes(item, /*modified=*/changed_again);
+    if (pushed && is_same_version) data.TakeTimes(item, changed_again || IsModified());
     if (pushed) ForgetExpectedTime();
     if (!changed_again) SetTimeUnchanged();
   });

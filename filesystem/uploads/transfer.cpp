@@ -260,7 +260,7 @@ AERROR Transfer::AskWhose() {
   return result == AERROR::FILE_READ_FAILED ? FailToRead(result) : result;
 }
 
-AERROR Transfer::Ask(const std::function<AERROR()>& question) {
+AERROR Transfer::Ask(const std::function<AERROR()>& question) const {
   handle->only_asks = true;
   const ScopeExit end([this] { handle->only_asks = false; });
   return question();
@@ -408,6 +408,7 @@ void Transfer::ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored) {
   const FileVersion former = node_.KnownVersions().front();
   const bool left_its_name = node_.MergeUploadedItem(*this, protocol, stored);
   if (node_.IsUnlinked()) return;
+  has_sent_former = node_.jobs().HasSentFormerContent();  // The server may have taken its time.
   // Without a move to follow, what landed is only a copy under a name that the file has left. It
   // stays there, and the file stays modified, until an upload under the new name has landed.
   const bool abandoned = left_its_name && !node_.HasDeferredMove();

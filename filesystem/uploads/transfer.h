@@ -28,6 +28,10 @@ class Transfer {
   // file. Answers what has become of the upload.
   AERROR LookAfterwards(AERROR result);
 
+  // For each call that may find a silent server and needs none of the content: whoever has closed
+  // the handle goes on changing that meanwhile.
+  AERROR Ask(const std::function<AERROR()>& question) const;
+
   // Whether an attempt with that result has found somebody else's file under a new file's name.
   bool IsNameTaken(AERROR result) const {
     return result == AERROR::ALREADY_EXISTS && snapshot.id.empty();
@@ -76,9 +80,6 @@ class Transfer {
   bool MustAsk(IProtocol_V2& server) const;
   // The server's copy is: SUCCESS when this may replace it, or has done so.
   AERROR AskWhose();
-  // For each question that may find a silent server. Whoever has closed the handle goes on changing
-  // the content meanwhile.
-  AERROR Ask(const std::function<AERROR()>& question);
   void NoteIfLanded(_FS_FILE_V2 found, const std::string& id, unsigned long long content);
   AERROR SecureContent();
   AERROR Put(IProtocol_V2& protocol, _FS_FILE_V2& stored);
