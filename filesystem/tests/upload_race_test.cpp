@@ -1,6 +1,7 @@
 // Files that are changed, renamed or deleted while their upload runs.
 #include <sys/stat.h>
 
+#include <filesystem>
 #include <future>
 #include <random>
 
@@ -500,6 +501,24 @@ TEST_P(LastingIds, WhatIsWrittenWhileASavedFileGetsItsTimeIsNotTakenForSent) {
     timed->Open();
   }
   ExpectEverywhere({{"saved", "12"}, {"sent", "12"}});
+}
+
+// Until that has gone up it is only here.
+TEST_P(LastingIds, ASaveGoesFromTheServerOnlyWhenTheNextOneIsSafeOnTheDisk) {
+  UploadWaitBudget::SetGraceForTest(30);
+  Mount();
+  const auto sent = server->HoldAnswer(Op::kUpload, "new", 1, /*hangs=*/false);
+  WriteFile(drive / "new", "first");
+  ASSERT_TRUE(sent->WaitForArrival());
+  WriteFile(drive / "x.Ab12Cd", "second");
+  const std::string records = drive.cache_folder() + "/unsent";
+  std::filesystem::remove_all(records);
+  WriteFile(records, "");  // As on a disk that takes no more.
+  server->Hold(Op::kUpload, "new");
+  Sh("mv x.Ab12Cd new");
+  sent->Open();
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+  EXPECT_EQ(server->ContentOf("new"), "first");
 }
 
 // The delete may meet the end of the first upload, at which the file gets its id.

@@ -194,8 +194,11 @@ AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row) {
     replaced_->leftovers().DeleteFailedPut(/*only_part=*/false);
 
   // What the upload of a new file, which is heard out, has yet to bring would be nobody's. That
-  // goes before this file comes to the name.
-  const bool owes_delete = replaced_ && plan.route != Route::kDirect && !ReplacesServerItem() &&
+  // goes before this file comes to the name, whose own content may be only here until then: so it
+  // must outlive a power cut.
+  const bool brings_old_copy = replaced_ && plan.route != Route::kDirect && !ReplacesServerItem() &&
+                               replaced_->IsPutInFlight();
+  const bool owes_delete = brings_old_copy && node_->unsent().SyncUnsent() &&
                            !replaced_->leftovers().TakeServerDeleteDebt().empty();
 
   if (const AERROR result = Follow(plan)) return result;
