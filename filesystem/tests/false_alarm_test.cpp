@@ -73,8 +73,9 @@ class WorkingAlone : public UploadTest {
 INSTANTIATE_FOR_KINDS(WorkingAlone, kStoredPaths, kPathIds);
 
 TEST_P(WorkingAlone, MeetsNobodyElsesWork) {
-  for (const bool in_place : {false, true}) {
-    const unsigned seed = ParseInteger(OrEmpty(getenv("TS_TEST_SEED"))).value_or(0) * 2 + in_place;
+  for (const unsigned sequence : {0, 1, 4}) {  // The last renames over what an upload has left.
+    const unsigned seed = ParseInteger(OrEmpty(getenv("TS_TEST_SEED"))).value_or(0) * 2 + sequence;
+    const bool in_place = seed % 2 == 1;
     SCOPED_TRACE(seed);
     random_.seed(seed);
     server->SetWritesInPlace(in_place);

@@ -41,13 +41,13 @@ bool NodeMove::ReplacesServerItem() const {
 bool NodeMove::MustMakeRoom() const {
   if (!replaced_ || node_->IsFolder()) return false;
   const bool may_be_there =
-      ReplacesServerItem() || (server_.ids_are_paths && replaced_->HasEverBegunPut());
+      ReplacesServerItem() || (server_.ids_are_paths && replaced_->MayHaveLeftCopy());
   return may_be_there && (!server_.rename_replaces || is_replaced_in_doubt_);
 }
 
 bool NodeMove::MayReplaceOnServer() const {
   if (replaced_) {
-    return !replaced_->IsFolder() && (ReplacesServerItem() || replaced_->HasEverBegunPut());
+    return !replaced_->IsFolder() && (ReplacesServerItem() || replaced_->MayHaveLeftCopy());
   }
   // What the upload of a deleted file leaves there is not deleted once a move is to replace it.
   PathOpChain& chain = PathOpChain::Instance();

@@ -46,6 +46,9 @@ class FileUpload : public FileCache,
   bool IsUnlinked() const { return Ask(leftovers_, &PutLeftovers::IsUnlinked); }
   // Whether the server may hold something that this node sent, although it has no id.
   bool HasEverBegunPut() const { return Ask(leftovers_, &PutLeftovers::HasEverBegunPut); }
+  // Whether an upload may have left something under its name: its own, or that of a file which had
+  // the name before.
+  bool MayHaveLeftCopy();
   // Whether it has left nothing on the server, nor is it to replace anything there.
   bool IsNewToServer();
   bool IsModified() override { return FileState::IsModified(); }

@@ -22,7 +22,7 @@ void FileUpload::NoteConfirmedVersion(platform::TimePoint asked) {
 AERROR FileUpload::CheckOthersWorkThere(std::string* message, bool* in_doubt,
                                         const Patience& patience) {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
-  const bool may_be_there = HasServerId() || (server().ids_are_paths && HasEverBegunPut());
+  const bool may_be_there = HasServerId() || (server().ids_are_paths && MayHaveLeftCopy());
   if (!may_be_there || !protocol) return AERROR::SUCCESS;
   const ReadBack extent = in_doubt ? ReadBack::kEnd : ReadBack::kAll;
   struct Answer {
@@ -123,6 +123,12 @@ Whose FileUpload::CompareWithCache(IProtocol_V2& protocol, const std::string& id
   if (result == AERROR::ALREADY_EXISTS) return Whose::kOthers;
   if (result != AERROR::SUCCESS) return Whose::kUnknown;
   return begin > 0 ? Whose::kUndecided : Whose::kOurs;
+}
+
+bool FileUpload::MayHaveLeftCopy() {
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  return HasEverBegunPut() ||
+         (protocol && ServerPlaces::Instance().KnownAt(*protocol, PlaceOnServer()).IsThere());
 }
 
 bool FileUpload::IsNewToServer() {
