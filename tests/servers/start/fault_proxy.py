@@ -42,8 +42,8 @@ class Script:
         self.read()
         return self.faults[:1] == ["*away"]
 
-    async def wait_for_next(self):
-        while (FOLDER / "faults").read_text().split("\n", 1)[0] == self.version:
+    async def wait_for_next(self, version):
+        while (FOLDER / "faults").read_text().split("\n", 1)[0] == version:
             await asyncio.sleep(0.005)
 
 
@@ -86,6 +86,7 @@ class Connection:
         self.client, self.server = client, server
         self.answered = has_requests
         self.kind, self.amount = "ok", 0
+        self.version = None  # Of the script that the kind is from. Others may read the next one first.
 
     async def pass_requests(self, reader):
         async for data in chunks(reader):
@@ -100,10 +101,15 @@ class Connection:
 
     def begin_request(self, data):
         self.answered = False
+        # SSH goes on asking while it is answered.
+        is_under_way = self.kind in ("cut", "cut-request", "hang")
+        if not is_under_way:
+            self.kind, *arguments = SCRIPT.take()
+            self.version = SCRIPT.version
+        # Only now: who sees the request may write the next script.
         REQUESTS.write(data[:2000].split(b"\n")[0].rstrip(b"\r") + b"\n")
-        if self.kind in ("cut", "cut-request", "hang"):
-            return  # under way: SSH goes on asking while it is answered
-        self.kind, *arguments = SCRIPT.take()
+        if is_under_way:
+            return
         page = b""
         if self.kind == "page":
             self.kind, arguments, page = "status", ["200"], LOGIN_PAGE
@@ -126,7 +132,7 @@ class Connection:
                 await asyncio.sleep(self.amount)
                 self.kind = "ok"
             elif self.kind == "held":
-                await SCRIPT.wait_for_next()
+                await SCRIPT.wait_for_next(self.version)
                 self.kind = "ok"
             elif self.kind == "rate":
                 await asyncio.sleep(len(data) / 1024 / self.amount)
