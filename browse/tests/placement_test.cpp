@@ -256,6 +256,14 @@ TEST(BrokenLine, WhatSomebodyHasSavedMeanwhileIntoTheOldFileStays) {
   }
 }
 
+// Waits until so many requests have come. False when the transfer has ended with fewer.
+bool Reaches(FaultProxy& proxy, size_t requests, int64_t op) {
+  const auto has_come = [&] { return proxy.Requests().size() >= requests; };
+  const auto has_ended = [&] { return CodeOf(Take(tsbr_transfer_progress(op))) == TSBR_NOT_FOUND; };
+  EXPECT_TRUE(Eventually([&] { return has_come() || has_ended(); }));
+  return has_come();
+}
+
 // At whichever step of a replacement a colleague saves the file, his text is there at the end. FTP
 // can't look and rename in one step, so there it may go from the look's last answer to the rename.
 template <class Storage>
@@ -278,8 +286,7 @@ void SaveAtEveryStep(int most_lost) {
     faults.push_back("held");
     proxy.Script(faults);
     const int64_t op = browser.StartReplace(file, local / "source");
-    const bool reached = Eventually([&] { return proxy.Requests().size() > before + step; },
-                                    std::chrono::seconds(2));
+    const bool reached = Reaches(proxy, before + step + 1, op);
     if (reached) WriteFile(root + "/file", "a colleague's");
     proxy.Script({});
     Browser::Await(op);
@@ -335,8 +342,7 @@ TEST(DropBox, GetsEachFileOnce) {
     faults.push_back("held");
     proxy.Script(faults);
     const int64_t op = browser.StartUpload(browser.root_id(), local / "source", "page");
-    const bool reached = Eventually([&] { return proxy.Requests().size() > before + step; },
-                                    std::chrono::seconds(2));
+    const bool reached = Reaches(proxy, before + step + 1, op);
     const size_t taken = take_all();
     proxy.Script({});
     const int code = CodeOf(Browser::Await(op));
