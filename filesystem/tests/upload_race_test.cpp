@@ -393,6 +393,20 @@ TEST_P(UploadTimes, TheServerEndsWithTheLastTimeSet) {
   EXPECT_EQ(server->Count(Op::kUpload), 1);
 }
 
+// The server's copy, which still has the old text, is no colleague's for that.
+TEST_P(UploadTimes, AFileThatIsSavedAnewWhileItGetsItsTimeGoesUp) {
+  server->Put("doc", "old");
+  Mount();
+  ReadFile(drive / "doc");
+  const auto timed = server->Hold(Op::kSetTime, "doc", 1);
+  Sh("touch -d @1600000000 doc");
+  ASSERT_TRUE(timed->WaitForArrival());
+  Sh("timeout 20 sh -c 'printf new > doc'");
+  timed->Open();
+  ExpectEverywhere({{"doc", "new"}});
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
 using LastingIds = UploadTest;
 INSTANTIATE_FOR_KINDS(LastingIds, kRealIds, kReportsChanges);
 

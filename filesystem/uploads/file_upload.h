@@ -212,7 +212,7 @@ class FileUpload : public FileCache,
   AERROR PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,
                    const char* consequence);
   bool MergeUploadedItem(const Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item);
-  Whose CheckCachedContent(IProtocol_V2& protocol, const _FS_FILE_V2& item);
+  std::optional<SentContent> NoteCachedContent(long long size);
   void RunSetFileTimeJob();
 
   Lazy<JobQueue> jobs_;

@@ -110,16 +110,23 @@ void FileUpload::QueueTimeSync(const char* from) {
   Append(std::make_shared<_ASYNCJOB>(_ASYNCJOB::kSetFileTime), from);
 }
 
-// After a time was set. Only a small file is worth a download.
-Whose FileUpload::CheckCachedContent(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
+// What the server has, if nobody has saved the file there: noted before a time is set, as programs
+// go on writing beside that. Nothing of a large file, which isn't worth a download; null when it
+// can't be read.
+std::optional<SentContent> FileUpload::NoteCachedContent(long long size) {
   constexpr long long kSmall = 4 << 20;
+  SentContent content(size);
   const std::shared_ptr<ICacheObj> object = GetCacheObject();
   const bool is_empty = !object || object->GetCachedBytes() == 0;  // Also when it is to come anew.
-  if (is_empty || item.size == 0 || item.size > kSmall) return Whose::kOurs;
+  if (is_empty || size == 0 || size > kSmall) return content;
   // What is missing would pass for a difference.
   const auto give_up = [this] { return IsDriveGoingAway(); };
-  if (object->FillUpTo(item.size, this, give_up) != AERROR::SUCCESS) return Whose::kUnknown;
-  return CompareWithCache(protocol, item.id, item.size, NewHandle());
+  if (object->FillUpTo(size, this, give_up) != AERROR::SUCCESS) return {};
+  std::string text(size, '\0');
+  _READDATA read = {.buffer = text.data(), .length = size, .file_size = size};
+  if (object->Read(&read) != AERROR::SUCCESS || read.done != size) return {};
+  content.Note(0, text);
+  return content;
 }
 
 // The times are those of the version that is known here. Another of equal size would pass for it,
@@ -128,7 +135,10 @@ Whose FileUpload::CheckCachedContent(IProtocol_V2& protocol, const _FS_FILE_V2& 
 void FileUpload::RunSetFileTimeJob() {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol || IsUnlinked() || GetState() == FILE_STATE::DELETE_PENDING) return;
-  if (!IsTimeChanged() || IsModified() || HasProgramWriter() || !HasServerId()) return;
+  const auto is_due = [this] {
+    return IsTimeChanged() && !IsModified() && !HasProgramWriter() && HasServerId();
+  };
+  if (!is_due()) return;
 
   const _FS_FILE_EXT known = SnapshotData();
   const _FS_FILE_V2& sent = known;
@@ -137,6 +147,16 @@ void FileUpload::RunSetFileTimeJob() {
   item.ctime.clear();
   PathOpTicket ticket(PathOpChain::Instance().QueueUpload(GetMountPoint(), item.id));
   const bool is_confirmed = LastUpdateTime() >= TimeChangedAt();
+  const std::optional<SentContent> content =
+      is_confirmed ? SentContent(0) : NoteCachedContent(item.size);
+  if (!is_due()) return;  // A part of it may be what a program has just written.
+  const auto compare = [&] {
+    if (!content) return Whose::kUnknown;
+    if (content->length() == 0) return Whose::kOurs;
+    bool is_whole = false;
+    const Whose whose = content->Compare(*protocol, item.id, item.size, NewHandle(), &is_whole);
+    return whose == Whose::kOurs && !is_whole ? Whose::kOthers : whose;
+  };
   const auto push = [&] {
     if (!ticket.Wait(UploadDrainBudgetMs(), [this] { return IsDriveGoingAway(); })) return false;
     std::string message;
@@ -146,8 +166,7 @@ void FileUpload::RunSetFileTimeJob() {
                         : CheckServerVersion(item.id, NewHandle(), &found, &message);
     if (result == AERROR::SUCCESS)
       result = PushTimes(*protocol, sent, item, "the server keeps its modification time");
-    if (result == AERROR::SUCCESS && !is_confirmed)
-      result = ResultFor(CheckCachedContent(*protocol, item));
+    if (result == AERROR::SUCCESS) result = ResultFor(compare());
     if (result == AERROR::ALREADY_EXISTS) {
       ForgetExpectedTime();
       DistrustRecord();
