@@ -22,7 +22,7 @@ struct _FS_HANDLE_EXT : _FS_HANDLE {
   std::string process;                  // Who opened it.
   std::string path;                     // The exact path of the open.
   std::atomic<long long> upload_read_mark = -1;
-  // An upload's: it only waits for a look at the server. Once closed, it reads nothing more.
+  // An upload's: it waits for an answer alone. Once closed, it reads none of the content any more.
   std::atomic<bool> only_asks = false;
   std::atomic<int> open_flags = 0;
 

@@ -299,7 +299,7 @@ bool JobQueue::IsUploadHeardOutLocked() const {
   return (sync_upload_ ? sync_upload_ : jobs_.front()->handle)->IsHeardOut();
 }
 
-// One that only asks was closed before it has sent anything.
+// One that only asks reads nothing more once it is closed.
 bool JobQueue::HasLetContentGoLocked() const {
   if (IsUploadHeardOutLocked()) return true;
   if (!IsPutInFlightLocked()) return false;

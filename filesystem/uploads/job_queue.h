@@ -94,6 +94,7 @@ class JobQueue {
   // Both, and waits for its end, unless it is heard out, for another running job and for queued
   // moves; then drops queued uploads and answers whether there were any: the caller must see to a
   // new one. When the wait gives up, `abandoned` is set and nothing is dropped.
+  // kContent: what needs none of the content, such as telling the server a time, isn't waited for.
   enum class Changes { kPlace, kContent };
   bool WaitIfUploading(bool* abandoned, Changes changes = Changes::kPlace);
   // For the upload, around each call of the connector. The second answers whether the content has
