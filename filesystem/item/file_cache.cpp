@@ -336,7 +336,7 @@ std::function<void()> FileCache::ReplaceObject(bool is_same_version, bool under_
   if (ReadData([](const _FS_FILE_EXT& data) { return data.size != data.server_size; })) {
     EditData([](_FS_FILE_EXT& data) { data.size = data.server_size; });
   }
-  if (!is_same_version) OnOtherVersionLocked(content_seen_.exchange(false));
+  if (!is_same_version) OnOtherVersionLocked(content_seen_.exchange(false), under_writers);
   const auto old = TakeObjectLocked();
   if (old) {
     TS_LOG(

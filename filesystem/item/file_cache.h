@@ -94,13 +94,15 @@ class FileCache : public FileBase, public IFetch {
   // SUCCESS when the server, asked at most `max_age` ago, has the version that is now cached.
   virtual AERROR ConfirmVersion(std::chrono::milliseconds max_age,
                                 const std::function<bool()>& give_up) = 0;
-  // Under the object lock, when another version takes the place of the cached one.
-  virtual void OnOtherVersionLocked(bool content_seen) = 0;
+  // Under the object lock, when another version takes the place of the cached one: somebody else's,
+  // or what has become of our own.
+  virtual void OnOtherVersionLocked(bool content_seen, bool is_others) = 0;
 
   // Takes SetCacheMode('d') back, for a node that has stayed in the tree.
   void ReattachCache();
   // A program has read or written the cached version.
   void NoteContentSeen() { content_seen_ = true; }
+  void ForgetContentSeen() { content_seen_ = false; }
   bool WasContentSeen() const { return content_seen_; }
   bool HoldsContent() const;
   void TrustContent();  // It is empty, or the server has just been given it.

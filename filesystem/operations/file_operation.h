@@ -64,7 +64,7 @@ class FileOperation : public FileUpload {
   // After it, where the file has changes that are still to go up: another time than the one that
   // the move gave it is then a colleague's save.
   void LearnTimeAfterMove();
-  // Before a program deletes or replaces the file: what it has read must be what goes. Somebody
+  // Before a program deletes or replaces the file: what it knows must be what goes. Somebody
   // else's until the file is opened, when a newer version has come since `reader` has done so, or
   // anybody without the server's answer; or when a delete has spared what is there. This tells the
   // program of the version, too: the next time it means that, unless `is_save`. The second "Save"
@@ -185,7 +185,7 @@ class FileOperation : public FileUpload {
     // When a program last opened the file, and when one did without the server's answer.
     std::atomic<platform::TimePoint> opened_at = platform::TimePoint::min();
     std::atomic<platform::TimePoint> opened_unconfirmed_at = platform::TimePoint::min();
-    // Counts the versions of others that have taken the place of one that programs had read.
+    // Counts the versions of others that have taken the place of one that programs knew.
     std::atomic<unsigned> newest = 0;
     std::atomic<unsigned> last_opened = 0;     // By any program: `newest` as it was then.
     std::atomic<long long> last_write_ms = 0;  // Of the steady clock.
@@ -210,9 +210,10 @@ class FileOperation : public FileUpload {
     std::mutex open_lock;  // Guards what follows.
     // By name: runs of a script are of one program, and so are a file manager's workers.
     struct Program {
-      std::set<pid_t> readers;  // Its processes; 0 for one that can't be seen.
-      unsigned opened = 0;      // `newest` when it last opened the file.
-      unsigned told = 0;        // The ShownVersion that it was last refused to delete.
+      std::set<pid_t> processes;  // That have opened the file; 0 for one that can't be seen.
+      bool has_read = false;      // Since the file was last written here.
+      unsigned opened = 0;        // `newest` when it last opened the file.
+      unsigned told = 0;          // The ShownVersion that it was last refused to delete.
     };
     std::map<std::string, Program> programs;
     std::shared_ptr<OpenLookup> lookup;     // The latest.
@@ -257,10 +258,10 @@ class FileOperation : public FileUpload {
   void NoteOpened(const std::string& program, bool reads, bool confirmed);
   // Whether the server may have another version than the program has read.
   bool IsReadInDoubt(const std::string& process);
-  // Of `newest`. What a process has read, its program knows for as long as that process runs.
-  std::optional<unsigned> FindVersionRead(const std::string& program);
+  // What a process has read or written, its program knows for as long as that process runs.
+  std::optional<Use::Program> FindProgram(const std::string& name);
   bool WasOpenedUnconfirmed();
-  void OnOtherVersionLocked(bool content_seen) override;
+  void OnOtherVersionLocked(bool content_seen, bool is_others) override;
   AERROR PrepareForChange(const Change& change);
   AERROR FetchRest(ICacheObj& object, long long end);
 

@@ -294,8 +294,7 @@ void FileOperation::NoteWrite() {
   {
     // But who has missed somebody's version has missed what is made of it, too.
     std::lock_guard lock(use().open_lock);
-    std::erase_if(use().programs,
-                  [&](const auto& known) { return known.second.opened == use().newest; });
+    for (auto& [name, program] : use().programs) program.has_read &= program.opened != use().newest;
   }
   const std::string now = HasDriveFeature(FF_STAMP_WRITE_TIME) ? StatTimeToText(time(nullptr)) : "";
   EditData([&](_FS_FILE_EXT& data) {

@@ -89,7 +89,10 @@ void FileOperation::DiscardLocalContent(const char* from) {
   if (protocol && HasServerId() &&
       RefreshItem(*protocol, BuildServerId(), &found, &message) == AERROR::SUCCESS) {
     std::lock_guard lock(use().change_lock);
-    if (!IsModified() && !HasProgramWriter()) Update(found, true);
+    if (!IsModified() && !HasProgramWriter()) {
+      if (KnownCopy().IsKnown(found)) ForgetContentSeen();  // What comes is nobody's newer version.
+      Update(found, true);
+    }
     NoteConfirmedVersion(asked);
   } else {
     TS_LOG(WARNING, kLogFileSystem,

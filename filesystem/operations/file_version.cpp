@@ -201,12 +201,11 @@ bool FileOperation::HoldsUnconfirmedBytes() {
 void FileOperation::NoteOpened(const std::string& program, bool reads, bool confirmed) {
   use().last_opened = use().newest.load();
   std::unique_lock lock(use().open_lock);
-  if (reads || use().programs.contains(program)) {
-    Use::Program& known = use().programs[program];
-    known.opened = use().last_opened;
-    std::erase_if(known.readers, HasEnded);
-    if (reads) known.readers.insert(platform::tsfuse::RequestingPid());
-  }
+  Use::Program& known = use().programs[program];
+  known.opened = use().last_opened;
+  known.has_read |= reads;
+  std::erase_if(known.processes, HasEnded);
+  known.processes.insert(platform::tsfuse::RequestingPid());
   lock.unlock();
   use().opened_at = platform::Now();
   if (!confirmed) use().opened_unconfirmed_at = use().opened_at.load();
@@ -218,19 +217,21 @@ void FileOperation::NoteOpened(const std::string& program, bool reads, bool conf
 // An open that has read nothing doesn't count: the file's time may still be that of a listing, cut
 // to the minute.
 bool FileOperation::IsReadInDoubt(const std::string& process) {
-  return WasContentSeen() && use_.Find() && (FindVersionRead(process) || WasOpenedUnconfirmed());
+  if (!WasContentSeen() || !use_.Find()) return false;
+  const auto program = FindProgram(process);
+  return (program && program->has_read) || WasOpenedUnconfirmed();
 }
 
 bool FileOperation::WasOpenedUnconfirmed() {
   return use_.Find() && LastUpdateTime() < use().opened_unconfirmed_at.load();
 }
 
-std::optional<unsigned> FileOperation::FindVersionRead(const std::string& program) {
+std::optional<FileOperation::Use::Program> FileOperation::FindProgram(const std::string& name) {
   std::lock_guard lock(use().open_lock);
-  const auto known = use().programs.find(program);
-  if (known == use().programs.end() || std::ranges::all_of(known->second.readers, HasEnded))
+  const auto known = use().programs.find(name);
+  if (known == use().programs.end() || std::ranges::all_of(known->second.processes, HasEnded))
     return std::nullopt;
-  return known->second.opened;
+  return known->second;
 }
 
 void FileOperation::TakeOverReaders(FileOperation& former) {
@@ -244,9 +245,9 @@ void FileOperation::TakeOverReaders(FileOperation& former) {
   NoteContentSeen();
 }
 
-void FileOperation::OnOtherVersionLocked(bool content_seen) {
+void FileOperation::OnOtherVersionLocked(bool content_seen, bool is_others) {
   OutdateHandles(content_seen);
-  if (content_seen && use_.Find()) ++use().newest;
+  if (content_seen && is_others && use_.Find()) ++use().newest;
 }
 
 unsigned FileOperation::ShownVersion() const {
@@ -266,8 +267,8 @@ Whose FileOperation::CheckVersionRead(const std::string& reader, bool is_save) {
     std::lock_guard lock(use().change_lock);  // A look-up's answer may be half taken.
     const bool unconfirmed = use().opened_unconfirmed_at.load() >= use().opened_at.load();
     const unsigned newest = use().newest;
-    return FindVersionRead(reader).value_or(newest) != newest ||
-           (unconfirmed && use().last_opened != newest);
+    const auto program = FindProgram(reader);
+    return (program && program->opened != newest) || (unconfirmed && use().last_opened != newest);
   };
   const Whose whose = is_newer()                               ? Whose::kOthersSinceRead
                       : !IsModified() && KnownCopy().is_spared ? Whose::kOthers

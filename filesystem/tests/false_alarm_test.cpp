@@ -161,6 +161,31 @@ TEST_P(SaveByRename, IsNotHinderedByALookAtTheDocument) {
   EXPECT_GT(server->Count(Op::kInfo, "doc"), 0);
 }
 
+using NextSave = UploadTest;
+INSTANTIATE_FOR_KINDS(NextSave, kRealIds, kStoredPaths, kPathIds);
+
+// As an editor does that goes on with what it has in memory.
+TEST_P(NextSave, ByRenameGoesOverWhatHasBecomeOfTheFormerOne) {
+  const std::string names[] = {"stamped", "given up"};
+  const auto save = [&](const std::string& name) {
+    WriteFile(drive / "new", "mine");
+    return Rename("new", name);
+  };
+  for (const std::string& name : names) server->Put(name, "old");
+  server->RewriteUploads([](const std::string& sent) { return "stamp " + sent; });
+  Mount({.ini = "fetch_list_async=300"});
+  EXPECT_EQ(save("stamped"), 0);
+  ASSERT_TRUE(drive.Settle());
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
+  EXPECT_EQ(save("given up"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(drive->UploadCacheCancel("given up"), AERROR::SUCCESS);
+  server->Heal();
+  Sh("ls -l; cat *");
+  for (const std::string& name : names) EXPECT_EQ(save(name), 0) << name;
+  ExpectEverywhere({{"given up", "stamp mine"}, {"stamped", "stamp mine"}});
+}
+
 using BusyDrive = UploadTest;
 INSTANTIATE_FOR_KINDS(BusyDrive, kRealIds);
 

@@ -584,6 +584,32 @@ TEST_P(UntoldSave, IsSparedByAProgramThatHasNotReadItAlsoWhenAnotherHas) {
   }
 }
 
+// As programs do that save by a rename and go on with what they have in memory.
+TEST_P(UntoldSave, IsSparedByAProgramThatHasOnlyWrittenTheFormerVersion) {
+  const auto save = [&](const std::string& name) {
+    WriteFile(drive / "new", "mine");
+    return Rename("new", name);
+  };
+  Mount({.ini = "fetch_list_async=300"});
+  const std::string names[] = {"renamed", "written"};
+  EXPECT_EQ(save("renamed"), 0);
+  WriteFile(drive / "written", "mine");
+  ASSERT_TRUE(drive.Settle());
+  for (const std::string& name : names) server->Put(name, "theirs");
+  EXPECT_TRUE(Eventually([&] { return Sh("ls; stat -c %s renamed written").ends_with("6\n6\n"); }));
+  for (const std::string& name : names) {
+    EXPECT_EQ(save(name), EEXIST) << name;
+    EXPECT_EQ(Unlink(name), EEXIST) << name;
+  }
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(),
+            (Tree{{"new", "mine"}, {"renamed", "theirs"}, {"written", "theirs"}}));
+  ReadFile(drive / "renamed");
+  EXPECT_EQ(save("renamed"), 0);
+  Sh("printf more > newer; mv newer written");  // These have never known it.
+  ExpectEverywhere({{"renamed", "mine"}, {"written", "more"}});
+}
+
 // Each run of a script is a process of its own, and all have their interpreter's name; so have the
 // processes of a file manager, one of which copies what another deletes.
 TEST_P(UntoldSave, IsSparedOnlyWhileAProcessOfTheProgramRunsThatHasReadTheFormerVersion) {
