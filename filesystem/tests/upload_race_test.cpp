@@ -504,11 +504,12 @@ TEST_P(LastingIds, WhatIsWrittenWhileASavedFileGetsItsTimeIsNotTakenForSent) {
   UploadWaitBudget::SetGraceForTest(30);
   Mount({.ini = "upload_cancel_timeout=200"});
   for (const std::string name : {"sent", "saved"}) {  // By then.
-    const auto timed = server->Hold(Op::kSetTime, name, 1);
     Sh("printf 1 > " + name);
     if (name == "sent") {
       ASSERT_TRUE(drive.Settle());
     }
+    // Only now: the upload may set a time of its own.
+    const auto timed = server->Hold(Op::kSetTime, name, 1);
     Sh("touch -d @1600000000 " + name);
     ASSERT_TRUE(timed->WaitForArrival());
     Sh("timeout 20 sh -c 'printf 2 >> " + name + "'");
