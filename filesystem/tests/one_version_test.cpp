@@ -173,13 +173,22 @@ TEST_P(OneVersion, AReadAcrossASaveFailsAtOnce) {
   }
 }
 
-using ToldByTime = OneVersion;
+class ToldByTime : public OneVersion {
+ protected:
+  void SetUp() override {
+#ifdef __SANITIZE_THREAD__
+    // It slows downloads so much that the server is asked again, which makes the log another file.
+    GTEST_SKIP();
+#endif
+    OneVersion::SetUp();
+  }
+};
 INSTANTIATE_FOR_KINDS(ToldByTime, kStoredPaths);
 
 // As `tail` and a pager read a log.
 TEST_P(ToldByTime, ALogIsReadOnWhileItGrows) {
   server->Put("log", first_);
-  Mount();
+  Mount({.ini = "fetch_file_info=60000"});  // A later look-up finds another version.
   const OpenFile tail(drive / "log", O_RDONLY);
   const long long end = std::ssize(first_);
   std::string grown = first_;
@@ -193,7 +202,7 @@ TEST_P(ToldByTime, ALogIsReadOnWhileItGrows) {
 TEST_P(ToldByTime, AFileThatOnlyBeginsLikeItsSuccessorIsNeitherCutNorMixed) {
   const std::string head = first_.substr(0, 2 * kMiB), longer = head + second_;
   for (const char* name : {"cut", "mixed"}) server->Put(name, first_);
-  Mount();
+  Mount({.ini = "fetch_file_info=60000"});  // A later look-up finds another version.
   const OpenFile cut(drive / "cut", O_RDONLY), mixed(drive / "mixed", O_RDONLY);
   for (const OpenFile* file : {&cut, &mixed})
     ASSERT_TRUE(file->Read(0, 4096) == first_.substr(0, 4096));
