@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "common/path.h"
+#include "filesystem/base/wait_budget.h"
 #include "filesystem/tests/upload_fixture.h"
 #include "platform/clock.h"
 #include "platform/disk.h"
@@ -239,6 +240,33 @@ TEST_P(UploadRetry, CancelBringsBackWhatTheServerHas) {
   ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
   Mount();
   EXPECT_THAT(drive.Journal(), IsEmpty());
+}
+
+// The server has been sent all of that one, and has yet to answer, or has done so just now.
+TEST_P(UploadRetry, CancelOfANewSaveLeavesTheFormerOne) {
+  UploadWaitBudget::SetGraceForTest(30);
+  const std::string write = "head -c 300000 /dev/urandom > ",
+                    save = write + "x.Ab12Cd; mv x.Ab12Cd new";
+  for (const std::string& command : {save, save + "; " + save, write + "new"}) {
+    for (const bool is_answered : {false, true}) {
+      SCOPED_TRACE(command + (is_answered ? ", answered" : ""));
+      Mount();
+      const auto first = server->HoldAnswer(Op::kUpload, "new", 1, /*hangs=*/false);
+      WriteFile(drive / "new", "first");
+      ASSERT_TRUE(first->WaitForArrival());
+      const auto second = server->Hold(Op::kUpload, "new");
+      Sh(command);
+      if (is_answered) first->Open();
+      ASSERT_TRUE(!is_answered || second->WaitForArrival());
+      EXPECT_EQ(drive->UploadCacheCancel("new"), AERROR::SUCCESS);
+      first->Open();
+      ASSERT_TRUE(drive.Settle());
+      EXPECT_EQ(server->Content(), (Tree{{"new", "first"}}));
+      ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+      server->Heal();
+      server->Clear();
+    }
+  }
 }
 
 // As by a backup that runs in the outage.

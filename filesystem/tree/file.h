@@ -152,6 +152,8 @@ class File final : public FileOperation {
   _FS_FILE_V2 ItemToAskFor() override;
   // Deletes it once all of it has been read back, if that must be, and lets nobody wait for that.
   void QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& left) override;
+  // The next upload is a new version of that item, and a delete or rename before it reaches it.
+  void TakeOverItem(const _FS_FILE_EXT& replaced);
 
   // ---- Remote changes, on the folder they happened in (file_changes.cpp) ----
 
@@ -192,6 +194,7 @@ class File final : public FileOperation {
                                   const char* state);
 
   // file_upload_hooks.cpp
+  bool TakeOverPut(const UnlinkedPutTarget& former) override;
   void PostponeLeftoverDelete(UnlinkedPutTarget target);
   void WatchForLateWrites() override;
 

@@ -118,6 +118,46 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& left) {
          target.result);
 }
 
+void File::TakeOverItem(const _FS_FILE_EXT& replaced) {
+  EditData([&](KnownVersion& known) { known.TakeOver(replaced); });
+  SetServerId(replaced.id);
+  TS_LOG(MESSAGE, kLogFileSystem,
+         "RENAME-REPLACE-SHADOWED path=%s id=%s -- renamed onto a server item without a server "
+         "MOVE; it stays under this name until this node uploads (tessara3#1334)",
+         BuildPath('/').c_str(), replaced.id.c_str());
+}
+
+// Until this file has gone up, that is all the server has of the user's work: it stays if he gives
+// this one up.
+bool File::TakeOverPut(const UnlinkedPutTarget& former) {
+  const auto folder = std::static_pointer_cast<File>(former.folder.lock());
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (!folder || !protocol || former.item.id.empty()) return false;
+  // The next save has replaced this one as well.
+  if (const std::shared_ptr<FileUpload> next = leftovers().Next()) return next->TakeOverPut(former);
+  const bool has_its_name =
+      GetParent() == folder && NameKey(SnapshotFilename()) == NameKey(unicodeNFC(former.name));
+  if (IsUnlinked() || !has_its_name || HasServerId() || HasDeferredMove() || IsOfflineOnly())
+    return false;
+  if (former.result != AERROR::SUCCESS) {
+    auto rest = std::make_unique<UnlinkedPutTarget>(former);
+    rest->is_former = true;
+    leftovers().TakeOverFailedPut(std::move(rest));
+    if (!IsModified()) leftovers().DeleteFailedPut(/*only_part=*/true);
+    return true;
+  }
+  if (!IsModified()) {  // It was given up already.
+    folder->OweRelist();
+    return true;
+  }
+  ServerPlaces::Instance().NoteLanded(*protocol, former.item.id);
+  ServerPlaces::Instance().NoteVersion(*protocol, former.item.id,
+                                       {former.item.size, former.item.mtime});
+  TakeOverItem(KnownVersion(server(), former.item));
+  jobs().EndUploadForChange();  // It would make a new file.
+  return true;
+}
+
 // A program waits. If it is to move this folder, the leftover goes where that takes it. Else it
 // wants the name, and the leftover steps aside.
 void File::PostponeLeftoverDelete(UnlinkedPutTarget target) {

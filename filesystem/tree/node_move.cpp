@@ -193,13 +193,12 @@ AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row) {
   if (plan.frees_name && !server_.ids_are_paths)
     replaced_->leftovers().DeleteFailedPut(/*only_part=*/false);
 
-  // What the upload of a new file, which is heard out, has yet to bring would be nobody's. That
-  // goes before this file comes to the name, whose own content may be only here until then: so it
-  // must outlive a power cut.
-  const bool brings_old_copy = replaced_ && plan.route != Route::kDirect && !ReplacesServerItem() &&
-                               replaced_->IsPutInFlight();
-  const bool owes_delete = brings_old_copy && node_->unsent().SyncUnsent() &&
-                           !replaced_->leftovers().TakeServerDeleteDebt().empty();
+  // What the upload of a new file, which is heard out, has yet to bring would be nobody's. Unless
+  // this file goes up over it, that goes before it comes to the name. Its own content may be only
+  // here until then: so it must outlive a power cut.
+  const bool is_in_the_way = replaced_ && !ReplacesServerItem() && replaced_->IsPutInFlight() &&
+                             (plan.route == Route::kDeferred || plan.route == Route::kNone);
+  if (is_in_the_way && node_->unsent().SyncUnsent()) replaced_->leftovers().TakeServerDeleteDebt();
 
   if (const AERROR result = Follow(plan)) return result;
 
@@ -221,8 +220,11 @@ AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row) {
   if (plan.frees_name && plan.route == Route::kUpload)
     node_->leftovers().TakeOverFailedPut(replaced_->leftovers());
   if (replaced_ && plan.route == Route::kUpload) node_->observer().OnReplace(*replaced_);
-  // Also when it has landed since the decision.
-  if (plan.route == Route::kUpload && !owes_delete && ReplacesServerItem()) TakeOverReplacedItem();
+  // Also when it has landed since the decision, or does so later.
+  const bool is_to_land = replaced_ && plan.route == Route::kUpload && !ReplacesServerItem() &&
+                          !replaced_->leftovers().TakeServerDeleteDebt(node_).empty();
+  if (plan.route == Route::kUpload && !is_to_land && ReplacesServerItem())
+    node_->TakeOverItem(replaced_->SnapshotData());
   if (plan.deletes_old_copy || has_landed) {
     node_->DeleteOldCopy({.item = old_copy,
                           .name = old_copy.name,
@@ -421,17 +423,6 @@ bool NodeMove::KeepsReplacedItem() const {
   return ReplacesServerItem() && node_->IsContentCached() && !node_->HasFormerContent() &&
          !(replaced_->Attributes() & kAttrTakesNoChanges) &&
          connector_->GetFeature() & kFeatureMoveDropsReplaced;
-}
-
-// The next upload is then a new version of that item, and a delete or rename before it reaches it.
-void NodeMove::TakeOverReplacedItem() {
-  const _FS_FILE_EXT target = replaced_->SnapshotData();
-  node_->EditData([&](KnownVersion& known) { known.TakeOver(target); });
-  node_->SetServerId(target.id);
-  TS_LOG(MESSAGE, kLogFileSystem,
-         "RENAME-REPLACE-SHADOWED path=%s id=%s -- renamed onto a server item without a server "
-         "MOVE; it stays under this name until this node uploads (tessara3#1334)",
-         node_->BuildPath('/').c_str(), target.id.c_str());
 }
 
 // The new name is never missing: the node takes it from the replaced one in one step.

@@ -89,7 +89,6 @@ class NodeMove {
                             const MoveOutcome& outcome);
   // It is to stay, and to get the content by an upload.
   bool KeepsReplacedItem() const;
-  void TakeOverReplacedItem();
   void Relink();
   void RetireReplaced();
   static void ShowUploadUnderNewName(const UploadRow& row, bool upload_due);

@@ -117,6 +117,8 @@ class FileUpload : public FileCache,
   // A program has the file open for writing. The handles of jobs do not count.
   virtual bool HasProgramWriter() const = 0;
   virtual void QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) = 0;
+  // What the upload of a file has left whose place this one has taken. False when that is to go.
+  virtual bool TakeOverPut(const UnlinkedPutTarget& former) = 0;
   // What the server has under a name that the file has left. It goes once the content has gone up
   // under the new one; if it can't, it stays. So does what somebody has saved there meanwhile.
   virtual void DeleteOldCopy(const UnlinkedPutTarget& copy) = 0;

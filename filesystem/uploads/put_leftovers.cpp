@@ -53,6 +53,7 @@ void PutLeftovers::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, 
   } else if (transfer.snapshot.id.empty() && !target.item.id.empty()) {
     // It may have created an object.
     failed_put_leftover_ = std::make_unique<UnlinkedPutTarget>(target);
+    failed_put_leftover_->is_former = transfer.has_sent_former;
   }
   if (!std::exchange(delete_owed_, false)) {
     settled_put_ = std::make_unique<UnlinkedPutTarget>(std::move(target));
@@ -61,13 +62,25 @@ void PutLeftovers::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, 
   // This attempt may have sent nothing after one that has left a part.
   const std::unique_ptr<UnlinkedPutTarget> earlier = std::move(failed_put_leftover_);
   if (target.item.id.empty() && earlier) target = *earlier;
+  const std::shared_ptr<FileUpload> next = next_;
   lock.unlock();
   target.place = transfer.ticket->entry();
-  node_.QueueDeleteForUnlinkedUpload(target);
+  EndPutOfUnlinked(target, next);
 }
 
-std::string PutLeftovers::TakeServerDeleteDebt() {
+void PutLeftovers::EndPutOfUnlinked(const UnlinkedPutTarget& written,
+                                    const std::shared_ptr<FileUpload>& next) {
+  if (!next || !next->TakeOverPut(written)) node_.QueueDeleteForUnlinkedUpload(written);
+}
+
+std::shared_ptr<FileUpload> PutLeftovers::Next() {
+  const JobQueue::Lock lock = node_.jobs().TakeLock();
+  return next_;
+}
+
+std::string PutLeftovers::TakeServerDeleteDebt(std::shared_ptr<FileUpload> next) {
   JobQueue::Lock lock = node_.jobs().TakeLock();
+  next_ = next;
   // A matter of moments. Until then nothing would keep a listing from bringing the file back.
   const std::string written = node_.jobs().AwaitUploadPlace(lock);
   if (written.empty()) return written;
@@ -83,7 +96,7 @@ std::string PutLeftovers::TakeServerDeleteDebt() {
          node_.BuildPath('/').c_str(),
          settled ? "the PUT already ended while its upload is finishing; deleting what it left now"
                  : "the in-flight upload's end deletes what its PUT leaves");
-  if (settled) node_.QueueDeleteForUnlinkedUpload(*settled);
+  if (settled) EndPutOfUnlinked(*settled, next);
   if (!settled) {
     node_.LeaveCopy(written);  // Which then still stands there.
     node_.jobs().EndUploadOfDeleted();
@@ -96,8 +109,7 @@ std::unique_ptr<UnlinkedPutTarget> PutLeftovers::TakeFailedPut() {
   return std::move(failed_put_leftover_);
 }
 
-void PutLeftovers::TakeOverFailedPut(PutLeftovers& replaced) {
-  std::unique_ptr<UnlinkedPutTarget> leftover = replaced.TakeFailedPut();
+void PutLeftovers::TakeOverFailedPut(std::unique_ptr<UnlinkedPutTarget> leftover) {
   if (!leftover) return;
   const JobQueue::Lock lock = node_.jobs().TakeLock();
   failed_put_leftover_ = std::move(leftover);
@@ -122,7 +134,8 @@ void PutLeftovers::Delete(const UnlinkedPutTarget& leftover) {
 void PutLeftovers::DeleteFailedPut(bool only_part) {
   const std::unique_ptr<UnlinkedPutTarget> leftover = TakeFailedPut();
   if (!leftover) return;
-  leftover->spared = only_part ? Spared::kAllButPartsSent : Spared::kAllButSent;
+  const bool may_stay = only_part || leftover->is_former;
+  leftover->spared = may_stay ? Spared::kAllButPartsSent : Spared::kAllButSent;
   Delete(*leftover);
 }
 

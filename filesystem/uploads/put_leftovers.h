@@ -20,6 +20,7 @@ struct UnlinkedPutTarget {
   AERROR result = AERROR::SUCCESS;
   bool from_rename = false;  // The file lives on under another name; else it was deleted.
   bool in_doubt = false;     // It may be somebody else's by now, and has yet to be read back.
+  bool is_former = false;    // The user has saved the file again since.
   Spared spared = Spared::kOthersWork;
   std::weak_ptr<FileUpload> folder;
   PathOpChain::Entry place;  // The upload's place among the server operations, while it has one.
@@ -37,8 +38,9 @@ class PutLeftovers {
 
   // The end of the upload that runs, if one does, deletes what that writes, and the file is marked
   // unlinked. Answers where it writes, or nothing: after a rename the file may stand for another
-  // item, which is to be deleted besides.
-  std::string TakeServerDeleteDebt();
+  // item, which is to be deleted besides. Where `next` has taken its place, that goes up over it.
+  std::string TakeServerDeleteDebt(std::shared_ptr<FileUpload> next = {});
+  std::shared_ptr<FileUpload> Next();
   void MarkUnlinked() { unlinked_ = true; }
   void UnmarkUnlinked();
   // Deletes what failed uploads, and uploads under earlier names, have left.
@@ -52,7 +54,8 @@ class PutLeftovers {
   void AbandonFailedPut();
   std::unique_ptr<UnlinkedPutTarget> TakeFailedPut();  // Null when it has left nothing.
   // This file is to go up over what that of the replaced one has left.
-  void TakeOverFailedPut(PutLeftovers& replaced);
+  void TakeOverFailedPut(PutLeftovers& replaced) { TakeOverFailedPut(replaced.TakeFailedPut()); }
+  void TakeOverFailedPut(std::unique_ptr<UnlinkedPutTarget> leftover);
 
   // ---- For the upload ----
 
@@ -72,12 +75,14 @@ class PutLeftovers {
 
  private:
   void Delete(const UnlinkedPutTarget& leftover);
+  void EndPutOfUnlinked(const UnlinkedPutTarget& written, const std::shared_ptr<FileUpload>& next);
   UnlinkedPutTarget TargetOf(const Transfer& transfer, const _FS_FILE_V2& item, AERROR result);
 
   FileUpload& node_;
   std::atomic<bool> unlinked_ = false;
   std::atomic<bool> ever_begun_put_ = false;
-  bool delete_owed_ = false;  // The end of the running PUT must delete what it wrote.
+  bool delete_owed_ = false;          // The end of the running PUT must delete what it wrote.
+  std::shared_ptr<FileUpload> next_;  // Which has taken this file's place.
   std::unique_ptr<UnlinkedPutTarget> settled_put_;  // The running upload's PUT has ended.
   std::unique_ptr<UnlinkedPutTarget> failed_put_leftover_;
   std::vector<UnlinkedPutTarget> abandoned_puts_;
