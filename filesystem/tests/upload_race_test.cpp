@@ -574,6 +574,28 @@ TEST_P(PathIds, AFileWhoseDeleteIsRefusedIsThereAsAWhole) {
   EXPECT_TRUE(Eventually([&] { return Exists(drive / "doc"); }));
 }
 
+// The server has stored it, but a proxy in between has waited no longer.
+TEST_P(PathIds, ANewFileThatIsRenamedBeforeItsAnswerIsLostLeavesItsNameFree) {
+  UploadWaitBudget::SetGraceForTest(30);
+  const std::pair<const char*, const char*> cases[] = {{"mv new moved", "1"},
+                                                       {"mv new moved; printf 2 >> moved", "12"}};
+  for (const auto& [command, expected] : cases) {
+    SCOPED_TRACE(command);
+    Mount();
+    const auto sent = server->HoldAnswer(Op::kUpload, "new", 1, /*hangs=*/false);
+    WriteFile(drive / "new", "1");
+    ASSERT_TRUE(sent->WaitForArrival());
+    auto changed = std::async(std::launch::async, [&] { Sh(command); });
+    changed.wait_for(std::chrono::milliseconds(300));
+    sent->Fail(AERROR::TIMEDOUT);
+    changed.get();
+    ExpectEverywhere({{"moved", expected}});
+    EXPECT_EQ(drive.events().Failures(), "");
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+    server->Clear();
+  }
+}
+
 // The gates never open. So whoever needs the place to which an upload writes can only end it,
 // wherever its file is by now.
 TEST_P(PathIds, AnUploadWhoseFileHasGoneKeepsNobodyFromItsPlace) {

@@ -49,7 +49,11 @@ void PutLeftovers::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, 
     ever_begun_put_ = false;
   }
   if (result == AERROR::SUCCESS) {
-    failed_put_leftover_.reset();
+    const std::unique_ptr<UnlinkedPutTarget> earlier = std::move(failed_put_leftover_);
+    if (earlier && earlier->item.id != target.item.id) {  // That name is to be free.
+      earlier->from_rename = true;
+      abandoned_puts_.push_back(std::move(*earlier));
+    }
   } else if (transfer.snapshot.id.empty() && !target.item.id.empty()) {
     // It may have created an object.
     failed_put_leftover_ = std::make_unique<UnlinkedPutTarget>(target);
