@@ -103,7 +103,8 @@ AERROR FileOperation::CheckBeforeDelete(const std::string& process, bool* in_dou
   const bool modified = IsModified(), is_queued = server().ids_follow_names;
   const bool is_save = DocumentOfBackup() != nullptr;
   const bool was_read = IsReadInDoubt(process);
-  *in_doubt = was_read || modified || !HasServerId() || (!IsFolder() && MayHaveMissedSave());
+  *in_doubt =
+      was_read || is_save || modified || !HasServerId() || (!IsFolder() && MayHaveMissedSave());
   // The end of a running upload sees to what is there then, and DeleteLeftovers to what that of a
   // new file has left. Nor does a look tell anything before what else is still under way there,
   // such as the upload of a file that this one has replaced.

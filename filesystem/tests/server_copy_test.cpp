@@ -415,6 +415,23 @@ TEST_P(ColleaguesSave, IsSparedByEachSaveOfAProgramThatKeepsABackup) {
   }
 }
 
+// A program that goes on with what it has in memory reads nothing between its saves.
+TEST_P(ColleaguesSave, IsNoBackupOfWhatTheProgramHasSavedBefore) {
+  const auto save = [&](const char* text) {
+    WriteFile(drive / "new", text);
+    Rename("doc", "doc~");
+    Rename("new", "doc");
+    Unlink("doc~");
+    return drive.Settle();
+  };
+  Mount();
+  ASSERT_TRUE(save("first"));
+  server->SetReporting(false);
+  server->Put("doc", "theirs");
+  ASSERT_TRUE(save("second"));
+  EXPECT_EQ(server->Content(), (Tree{{"doc", "second"}, {"doc~", "theirs"}}));
+}
+
 using GivenUpName = UploadTest;
 INSTANTIATE_FOR_KINDS(GivenUpName, kPathIds);
 
