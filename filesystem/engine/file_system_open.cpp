@@ -11,6 +11,7 @@
 #include "filesystem/serverops/server_op.h"
 #include "filesystem/tree/file.h"
 #include "platform/open_flags.h"
+#include "platform/tsfuse.h"
 
 namespace {
 
@@ -184,6 +185,7 @@ AERROR FileSystem::CheckMayOpen(const std::string& exact_path, int flags,
 FileSystem::Handle FileSystem::EnterHandle(HandleTable::Pointer handle,
                                            const std::string& exact_path, int flags) {
   handle->path = exact_path;
+  handle->opener = platform::tsfuse::RequestingPid();
   handle->open_flags = flags;
   return handles_.Add(std::move(handle));
 }
@@ -198,7 +200,10 @@ HandleTable::Pointer FileSystem::FindHandle(Handle id, const char* operation,
 int FileSystem::Flush(Handle id, const std::string& process) {
   LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, " : Handle#%llu", id);
   const HandleTable::Pointer handle = handles_.Find(id);
-  return handle ? ConvertAERROR(handle->node->Flush(handle.get(), !uploads_stopped_)) : 0;
+  if (!handle) return 0;
+  // The end of a process that it has started closes the file as well, maybe half-written.
+  const bool may_upload = !uploads_stopped_ && handle->opener == platform::tsfuse::RequestingPid();
+  return ConvertAERROR(handle->node->Flush(handle.get(), may_upload));
 }
 
 int FileSystem::Sync(Handle id, const std::string& process) {

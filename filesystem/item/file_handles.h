@@ -20,6 +20,7 @@ struct _FS_HANDLE_EXT : _FS_HANDLE {
   unsigned long long id = 0;            // What the kernel knows it by.
   std::shared_ptr<FileOperation> node;  // Lives at least as long as its handles.
   std::string process;                  // Who opened it.
+  pid_t opener = 0;                     // That very process.
   std::string path;                     // The exact path of the open.
   std::atomic<long long> upload_read_mark = -1;
   // An upload's: it waits for an answer alone. Once closed, it reads none of the content any more.

@@ -143,6 +143,9 @@ TEST_P(DoneOrTold, ASynchronousUploadIsPartOfCloseAndFsync) {
   Sh("printf new > doc");
   EXPECT_EQ(server->ContentOf("doc"), "new");
   EXPECT_EQ(server->Count(Op::kUpload), 1);
+  Sh("(/bin/echo -n half; /bin/echo -n whole) > doc");  // Each end of a process closes it.
+  EXPECT_EQ(server->ContentOf("doc"), "halfwhole");
+  EXPECT_EQ(server->Count(Op::kUpload), 2);
   server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
   Sh("! dd if=/dev/zero of=synced count=1 conv=fsync && ! cp doc copied");
   ASSERT_TRUE(drive.Settle());
