@@ -42,7 +42,7 @@ AERROR FileOperation::UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handl
       GetState() == FILE_STATE::DELETE_PENDING || IsEmptyAndNotToBeSent(*handle)) {
     return AERROR::SUCCESS;
   }
-  ConfirmContent();
+  if (handle->has_written) ConfirmContent();
   // A shell closes a descriptor between emptying a file and writing it; the server's copy must
   // not be emptied for that.
   if (HasFormerContent()) return AERROR::SUCCESS;

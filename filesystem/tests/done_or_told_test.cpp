@@ -143,7 +143,8 @@ TEST_P(DoneOrTold, ASynchronousUploadIsPartOfCloseAndFsync) {
   Sh("printf new > doc");
   EXPECT_EQ(server->ContentOf("doc"), "new");
   EXPECT_EQ(server->Count(Op::kUpload), 1);
-  Sh("(/bin/echo -n half; /bin/echo -n whole) > doc");  // Each end of a process closes it.
+  // Each end of a process closes it, and so does who opens it meanwhile.
+  Sh("(/bin/echo -n half; touch doc; /bin/echo -n whole) > doc");
   EXPECT_EQ(server->ContentOf("doc"), "halfwhole");
   EXPECT_EQ(server->Count(Op::kUpload), 2);
   server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
