@@ -153,7 +153,8 @@ KnownVersion::News KnownVersion::TakeListedTime(const _FS_FILE_V2& listed) {
     if (!IsAnHourOff(server_mtime, listed.mtime)) mtime = server_.ToLocalTime(listed.mtime);
     return News::kInDoubt;
   }
-  time_.is_former = same_time;
+  // What nobody has looked up, no program has opened.
+  time_.is_former = same_time && (time_.is_former || !time_.is_rounded);
   return News::kToTake;
 }
 

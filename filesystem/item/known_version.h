@@ -86,7 +86,7 @@ class KnownVersion : public _FS_FILE_EXT {
   friend class StoredItem;
   struct TimeNotes {           // On `server_mtime`.
     bool is_rounded = false;   // It is a listing's.
-    bool is_former = false;    // And also the former version's, which was saved in that minute.
+    bool is_former = false;    // And also that of a version which programs may have opened.
     bool is_assumed = false;   // It is our upload's, and no look-up has told of it since.
     bool is_expected = false;  // It is to become `expected_mtime_`.
     bool is_past = false;      // See NotePast.

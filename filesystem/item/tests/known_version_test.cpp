@@ -104,6 +104,8 @@ TEST(KnownVersion, ShowsTheListedTimeUntilThatMisleads) {
   } cases[] = {
       {"listed again", kListed, File("10:31:00"), News::kNone, "10:31:00", "10:31:00"},
       {"longer in the same minute", kListed, File("10:31:00", 4), News::kToTake, "10:31:00",
+       "10:31:00"},
+      {"longer than a program knows it", kLookedUp, File("10:31:00", 4), News::kToTake, "10:31:00",
        "10:31:50"},
       {"saved later", kLookedUp, File("10:40:00"), News::kInDoubt, "10:40:00", nullptr},
       {"listed by a clock an hour off", kLookedUp, File("11:31:00"), News::kInDoubt, "10:31:00",
