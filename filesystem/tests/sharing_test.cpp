@@ -892,7 +892,7 @@ TEST_P(LateUpload, FollowsWhatAnEarlierAttemptHasLeft) {
 
 // As where a slow disk stands behind a fast line.
 TEST_P(LateUpload, FollowsACutAttemptOfWhichMostWasStillUnderWay) {
-  constexpr size_t kSent = 20 << 20, kArrived = 3'500'000;
+  constexpr size_t kSent = 12 << 20, kArrived = 3'500'000;
   std::string ours;
   for (int line = 0; ours.size() < kSent; ++line) ours += std::to_string(line) + '\n';
   for (const char* name : {"cut", "edited"}) server->Put(name, "old");

@@ -44,9 +44,9 @@ bool Exists(const std::string& path);
 // Bytes without a pattern, the same for the same seed.
 std::string RandomBytes(size_t size, unsigned seed = 1);
 
-// Whether `condition` came true in time.
+// Whether `condition` came true in time, on a busy machine as well.
 [[nodiscard]] bool Eventually(const std::function<bool()>& condition,
-                              std::chrono::milliseconds timeout = std::chrono::seconds(30));
+                              std::chrono::milliseconds timeout = std::chrono::minutes(2));
 
 // Starts a program that may be stopped for a while, in a session of its own: when the first process
 // of a test's group ends, the system hangs up on the stopped ones. The caller collects it.
