@@ -269,6 +269,20 @@ TEST_P(UploadRetry, CancelOfANewSaveLeavesTheFormerOne) {
   }
 }
 
+// The name is free here, and the server is still to tell that it has taken it.
+TEST_P(UploadRetry, ASaveAfterACancelledOneGoesOverTheFormerOne) {
+  UploadWaitBudget::SetGraceForTest(30);
+  Mount();
+  const auto first = server->HoldAnswer(Op::kUpload, "new", 1, /*hangs=*/false);
+  WriteFile(drive / "new", "first");
+  ASSERT_TRUE(first->WaitForArrival());
+  Sh("printf second > x.Ab12Cd; mv x.Ab12Cd new");
+  EXPECT_EQ(drive->UploadCacheCancel("new"), AERROR::SUCCESS);
+  WriteFile(drive / "new", "third");
+  first->Open();
+  ExpectEverywhere({{"new", "third"}});
+}
+
 // As by a backup that runs in the outage.
 TEST_P(UploadRetry, WhatACancelledSaveWasToReplaceIsNotReadAsEmptyWhileTheServerIsSilent) {
   server->Put("doc", "old");

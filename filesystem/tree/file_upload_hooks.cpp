@@ -139,14 +139,19 @@ bool File::TakeOverPut(const UnlinkedPutTarget& former) {
       GetParent() == folder && NameKey(SnapshotFilename()) == NameKey(unicodeNFC(former.name));
   if (IsUnlinked() || !has_its_name || HasServerId() || HasDeferredMove() || IsOfflineOnly())
     return false;
+  const bool is_given_up = !IsModified();
+  if (is_given_up) {  // So another file may have the name by now.
+    const std::shared_ptr<File> holder = folder->GetFileWithNoFetch(SnapshotFilename());
+    if (holder && holder.get() != this && holder->TakeOverPut(former)) return true;
+  }
   if (former.result != AERROR::SUCCESS) {
     auto rest = std::make_unique<UnlinkedPutTarget>(former);
     rest->is_former = true;
     leftovers().TakeOverFailedPut(std::move(rest));
-    if (!IsModified()) leftovers().DeleteFailedPut(/*only_part=*/true);
+    if (is_given_up) leftovers().DeleteFailedPut(/*only_part=*/true);
     return true;
   }
-  if (!IsModified()) {  // It was given up already.
+  if (is_given_up) {
     folder->OweRelist();
     return true;
   }
