@@ -5,7 +5,6 @@
 #include <mutex>
 #include <optional>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include "platform/linux/tsfuse/abandoned_changes.h"
@@ -114,18 +113,22 @@ class Dispatcher {
 
 template <class Call>
 int Dispatcher::WithTarget(InodeId inode, const char* name, Call call) {
-  uint64_t last_rename = inodes_.LastRename(inode);
-  Target target = Locate(inode, name);
-  for (;;) {
-    if (target.path.empty() && target.handle == 0) return -ENOENT;
-    const int result = call(target);
-    if (result != -ENOENT && result != -EIO) return result;
-    if (!inodes_.WaitForRenames(inode)) return result;
-    const uint64_t renamed_before = std::exchange(last_rename, inodes_.LastRename(inode));
-    Target now = Locate(inode, name);
-    if (now.path == target.path && last_rename == renamed_before) return result;
-    target = std::move(now);
-  }
+  const uint64_t last_rename = inodes_.LastRename(inode);
+  const Target target = Locate(inode, name);
+  if (target.path.empty() && target.handle == 0) return -ENOENT;
+  const int result = call(target);
+  if (result != -ENOENT && result != -EIO) return result;
+  if (!inodes_.WaitForRenames(inode)) return result;
+  if (Locate(inode, name).path == target.path && inodes_.LastRename(inode) == last_rename)
+    return result;
+
+  // The next rename waits now: a program that renames without end would spoil each new try, too.
+  const InodeTable::NameChange hold = {inode};
+  if (!inodes_.BeginChange(hold)) return result;
+  const Target now = Locate(inode, name);
+  const int second = now.path.empty() && now.handle == 0 ? -ENOENT : call(now);
+  inodes_.EndChange(hold);
+  return second;
 }
 
 // For a file that the kernel found by a name that has gone since: ESTALE makes it look the path up
