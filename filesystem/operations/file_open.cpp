@@ -9,6 +9,22 @@
 AERROR FileOperation::Open(char mode, const std::string& process,
                            std::shared_ptr<_FS_HANDLE_EXT>& handle) {
   if ((mode != kCacheRead && mode != kCacheWrite) || !GetProtocol()) return AERROR::OPEN_FAILED;
+  // Counted first: whoever drops the node from the tree sees this open, or is seen here.
+  ++program_handles_;
+  const AERROR result = IsDropped() ? AERROR::FILE_NOT_FOUND : OpenCounted(mode, process, handle);
+  if (result != AERROR::SUCCESS && --program_handles_ == 0) {
+    EndFetchForHandles();
+    if (cancelled_while_open_.exchange(false)) RemoveIfNeverUploaded();
+  }
+  return result;
+}
+
+bool FileOperation::IsDropped() const {
+  return !IsFolder() && GetState() == FILE_STATE::DELETE_PENDING && !IsUnlinked();
+}
+
+AERROR FileOperation::OpenCounted(char mode, const std::string& process,
+                                  std::shared_ptr<_FS_HANDLE_EXT>& handle) {
   const bool writing = mode == kCacheWrite;
   bool confirmed = true;
   std::shared_ptr<OpenLookup> lookup;
@@ -36,14 +52,12 @@ AERROR FileOperation::Open(char mode, const std::string& process,
   }
   if (!IsFolder()) NoteOpened(process, !writing, confirmed);
 
-  // Counted first: whoever drops the node from the tree sees the writer, or is seen here.
-  if (writing) ++program_writers_;
-  if (writing && GetState() == FILE_STATE::DELETE_PENDING && !IsUnlinked()) {
+  if (writing) ++program_writers_;  // A change on the server drops any but these.
+  if (writing && IsDropped()) {
     --program_writers_;
     return AERROR::FILE_NOT_FOUND;
   }
   AwaitMerges();  // Or one that hasn't seen this open would make its handle stale at once.
-  ++program_handles_;
   handle = OpenHandle(writing ? _FS_HANDLE::kWrite : _FS_HANDLE::kRead, GetSelf(), process, lookup);
   handle->unconfirmed = writing && !confirmed;
   handle->context = GetContext();

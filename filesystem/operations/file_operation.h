@@ -47,6 +47,7 @@ class FileOperation : public FileUpload {
   // deleted instead, and `handle` may be null; when that fails, the file is closed as usual.
   AERROR Cleanup(_FS_HANDLE_EXT* handle, bool delete_on_close = false);
 
+  bool HasProgramHandle() const { return program_handles_ > 0; }  // Or is just being opened.
   bool HasProgramWriter() const override { return program_writers_ > 0; }
   bool IsOpenForWriting() override { return HasProgramWriter(); }
 
@@ -229,6 +230,9 @@ class FileOperation : public FileUpload {
   void Describe(struct stat* attributes);
 
   // file_open.cpp
+  bool IsDropped() const;  // From the tree, and not by a program's delete.
+  AERROR OpenCounted(char mode, const std::string& process,
+                     std::shared_ptr<_FS_HANDLE_EXT>& handle);
   void FetchHeadMeanwhile();
   AERROR AwaitFirstByte();
   bool IsLookupDue(bool for_writing);

@@ -66,6 +66,11 @@ class KeepFolder : public testing::Test {
     return lines;
   }
 
+  bool HasJournal() const {  // And not only begun one.
+    const std::string journal = Batch() + "/kept.jsonl";
+    return test::Exists(journal) && ReadFile(journal).ends_with('\n');
+  }
+
   // What a mount leaves when it dies after this file was closed.
   void LeaveUnsent(const std::string& path, const std::string& content, long long size = -1) {
     KeepLeftovers(cache);
@@ -309,7 +314,7 @@ TEST_F(KeepFolder, AFullDiskOnWhichNoLinkCanBeMadeIsTold) {
   platform::SetFreeSpaceForTest(1000);
   EXPECT_EQ(KeepLeftovers(cache), 0);
   StartCopyingLeftovers();
-  ASSERT_TRUE(test::Eventually([&] { return test::Exists(Batch() + "/kept.jsonl"); }));
+  ASSERT_TRUE(test::Eventually([&] { return HasJournal(); }));
   EXPECT_THAT(Journal({"reason"}), ElementsAre("no_space"));
 }
 
@@ -330,7 +335,7 @@ TEST_F(KeepFolder, AnotherDiskGetsItsCopiesBehindTheMountWhenItHasRoom) {
   platform::SetFreeSpaceForTest(1000);
   EXPECT_EQ(KeepLeftovers(cache), 0);
   StartCopyingLeftovers();
-  ASSERT_TRUE(test::Eventually([&] { return test::Exists(Batch() + "/kept.jsonl"); }));
+  ASSERT_TRUE(test::Eventually([&] { return HasJournal(); }));
   StopCopyingLeftovers();
   EXPECT_THAT(Journal({"reason"}), ElementsAre("no_space"));
 

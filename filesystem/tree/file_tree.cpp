@@ -255,7 +255,7 @@ bool File::Prune(Spare spare, Nodes& dropped) {
   // state.
   const FILE_STATE before = GetState();
   SetState(FILE_STATE::DELETE_PENDING);
-  if (!IsOpenForWriting()) return true;
+  if (!(spare == Spare::kUnsentAndOpen ? HasProgramHandle() : IsOpenForWriting())) return true;
   SetState(before);
   return false;
 }
