@@ -864,6 +864,7 @@ INSTANTIATE_FOR_KINDS(AssumedTime, kStoredPaths, kPathIds);
 TEST_P(AssumedTime, NeitherHidesAColleaguesSaveNorMakesOnesOwnLookLikeOne) {
   server->SetWritesInPlace(GetParam() == kPathIds);
   Mount({.ini = "fetch_file_info=600000"});
+  server->LetTimePass(1h);  // Else a save may have by chance the time that is told, and sends none.
   for (const int seconds_off : {1, 5}) {
     SCOPED_TRACE(seconds_off);
     server->SetAssumesTimes(seconds_off);
