@@ -453,6 +453,31 @@ TEST_P(LastingIds, ANewFileThatIsRenamedWhenAllOfItIsSentStandsThereOnce) {
   }
 }
 
+// The late rename has yet to learn the new file's id when the file takes over the document's item.
+TEST_P(LastingIds, ANewFileThatIsRenamedTwiceLeavesTheDocumentInItsPlace) {
+  UploadWaitBudget::SetGraceForTest(30);
+  for (const bool is_stored : {false, true}) {
+    SCOPED_TRACE(is_stored);
+    server->Put("doc", "old");
+    Mount();
+    const auto gate = is_stored ? server->HoldAnswer(Op::kUpload, "draft", 1, /*hangs=*/false)
+                                : server->Hold(Op::kUpload, "draft", 1);
+    WriteFile(drive / "draft", "new");
+    ASSERT_TRUE(gate->WaitForArrival());
+    EXPECT_EQ(Rename("draft", "other"), 0);
+    EXPECT_EQ(Rename("other", "doc"), 0);
+    if (is_stored) {
+      gate->Open();
+    } else {
+      gate->Fail(AERROR::TIMEDOUT);
+    }
+    ExpectEverywhere({{"doc", "new"}});
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+    server->Clear();
+    server->Heal();
+  }
+}
+
 // The upload lands under the old name, which the file has left, and that copy stays until the
 // content has gone up under the new one.
 TEST_P(LastingIds, WhatIsSavedUnderTheOldNameOfARenamedNewFileStays) {
@@ -728,6 +753,17 @@ TEST_P(PathIds, WhatAnUploadHasLeftGoesWithTheFileThatHasTakenTheNameAndLeftIt) 
 }
 
 // Where ids are paths, deletes and renames reach the server after they have returned.
+// Some servers take both names for one, so no delete may follow.
+TEST_P(PathIds, ANewFileWhoseCapitalsChangeWhileItGoesUpStandsThereOnce) {
+  UploadWaitBudget::SetGraceForTest(30);
+  server->SetWritesInPlace(GetParam() == kStoredPaths);
+  Mount();
+  const auto gate = WriteAndHold("film", Document(1));
+  EXPECT_EQ(Rename("film", "Film"), 0);
+  gate->Open();
+  ExpectEverywhere({{"Film", Document(1)}});
+}
+
 using QueuedServerOps = UploadTest;
 INSTANTIATE_FOR_KINDS(QueuedServerOps, kPathIds);
 

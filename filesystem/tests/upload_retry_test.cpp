@@ -256,6 +256,7 @@ TEST_P(UploadRetry, CancelOfANewSaveLeavesTheFormerOne) {
       ASSERT_TRUE(first->WaitForArrival());
       const auto second = server->Hold(Op::kUpload, "new");
       Sh(command);
+      ASSERT_TRUE(Eventually([&] { return drive.OpenFiles() == 0; }));
       if (is_answered) first->Open();
       ASSERT_TRUE(!is_answered || second->WaitForArrival());
       EXPECT_EQ(drive->UploadCacheCancel("new"), AERROR::SUCCESS);
@@ -277,6 +278,7 @@ TEST_P(UploadRetry, ASaveAfterACancelledOneGoesOverTheFormerOne) {
   WriteFile(drive / "new", "first");
   ASSERT_TRUE(first->WaitForArrival());
   Sh("printf second > x.Ab12Cd; mv x.Ab12Cd new");
+  ASSERT_TRUE(Eventually([&] { return drive.OpenFiles() == 0; }));
   EXPECT_EQ(drive->UploadCacheCancel("new"), AERROR::SUCCESS);
   WriteFile(drive / "new", "third");
   first->Open();

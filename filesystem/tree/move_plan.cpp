@@ -29,8 +29,8 @@ std::optional<Route> ChooseRoute(const MoveFacts& facts) {
 }  // namespace
 
 bool MoveFacts::MayUploadGoOn() const {
-  const bool arrives =
-      is_on_server || (server.ids_follow_names && !replaced_is_to_stay) || MustHearUploadOut();
+  const bool arrives = is_on_server || (server.ids_follow_names && !replaced_is_to_stay) ||
+                       MustHearUploadOut() || (changes_capitals && server.has_real_folders);
   const bool is_name_free = server.rename_replaces || replaced == Replaced::kNone;
   return arrives && is_name_free && !becomes_local && !has_queued_upload;
 }

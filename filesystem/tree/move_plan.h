@@ -25,6 +25,9 @@ struct MoveFacts {
   bool has_queued_upload = false;   // Behind that one.
   bool is_settled = false;          // It has no changes, and no program writes it.
   bool changes_folder = false;
+  // Only these. What an upload leaves under the old name can't be deleted: to some servers that is
+  // the new one, too.
+  bool changes_capitals = false;
   bool becomes_local = false;  // The server is not to learn of its new name.
   bool was_local = false;      // It was not to go up under its old name, but is under the new one.
 

@@ -147,6 +147,7 @@ MoveFacts NodeMove::GatherFacts(const UploadRow& row, const std::optional<Upload
       .has_queued_upload = node_->jobs().HasPendingUploadJob(),
       .is_settled = !node_->IsModified() && !node_->IsOpenForWriting(),
       .changes_folder = ChangesFolder(),
+      .changes_capitals = !ChangesFolder() && NameKey(old_name_) == NameKey(name_),
       .becomes_local = node_->TakeSkipFileOperTempFile(),
       .was_local = node_->IsOfflineOnly() && filter &&
                    !filter->IsOfflineOnly(process_.c_str(), name_.c_str()),
@@ -223,8 +224,11 @@ AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row) {
   // Also when it has landed since the decision, or does so later.
   const bool is_to_land = replaced_ && plan.route == Route::kUpload && !ReplacesServerItem() &&
                           !replaced_->leftovers().TakeServerDeleteDebt(node_).empty();
-  if (plan.route == Route::kUpload && !is_to_land && ReplacesServerItem())
+  if (plan.route == Route::kUpload && !is_to_land && ReplacesServerItem()) {
+    // One that waits to learn the id of a new file would take this item along.
+    node_->jobs().DropQueuedJobs({_ASYNCJOB::kMove});
     node_->TakeOverItem(replaced_->SnapshotData());
+  }
   if (plan.deletes_old_copy || has_landed) {
     node_->DeleteOldCopy({.item = old_copy,
                           .name = old_copy.name,

@@ -9,6 +9,8 @@ void FileUpload::QueueDeferredMove(const _FS_FILE_V2& source, const std::string&
   const auto job = std::make_shared<_ASYNCJOB>(_ASYNCJOB::kMove);
   job->item = source;
   job->item.name = name;
+  if (job->item.id.empty() && server().ids_are_paths)
+    job->item.id = JoinPath(source.parent, source.name);
   job->target = target_folder_id;
   job->ticket.emplace(PathOpChain::Instance().QueueCallerMove(
       GetMountPoint(), source.parent + "/" + source.name, target_folder_id + "/" + name));
