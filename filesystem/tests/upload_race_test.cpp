@@ -752,7 +752,6 @@ TEST_P(PathIds, WhatAnUploadHasLeftGoesWithTheFileThatHasTakenTheNameAndLeftIt) 
   ExpectEverywhere({{"renamed", Document(2)}});
 }
 
-// Where ids are paths, deletes and renames reach the server after they have returned.
 // Some servers take both names for one, so no delete may follow.
 TEST_P(PathIds, ANewFileWhoseCapitalsChangeWhileItGoesUpStandsThereOnce) {
   UploadWaitBudget::SetGraceForTest(30);
@@ -764,6 +763,7 @@ TEST_P(PathIds, ANewFileWhoseCapitalsChangeWhileItGoesUpStandsThereOnce) {
   ExpectEverywhere({{"Film", Document(1)}});
 }
 
+// Where ids are paths, deletes and renames reach the server after they have returned.
 using QueuedServerOps = UploadTest;
 INSTANTIATE_FOR_KINDS(QueuedServerOps, kPathIds);
 

@@ -162,7 +162,8 @@ TEST_F(Trouble, ASaveForAnAccountThatTheAgentHasForgottenLeadsToSigningIn) {
   awaitConnected();
   root().signIn.account.tokens.writeToken("forgotten");
   ui().click("driveAdd.submit");
-  ui().waitGone("shell");
+  // The form shows only for a moment: the account that the agent has left signs in again.
+  ui().waitUntil("the session's end", [this] { return log_.has("세션을 비웠다"); });
   EXPECT_TRUE(log_.has("edit_drive 가 -1002"));
   EXPECT_FALSE(root().shell.driveEditorOpen.state());
   awaitDestroyed(1);
