@@ -366,8 +366,8 @@ TEST_P(ListedToTheMinute, ASmallFileThatIsSavedWhileItComesIsNoMix) {
     platform::AdvanceClockForTest(300ms);
   });
   const TempDir local;
-  const std::string copy = "cp small " + local / "copy";
-  Sh(copy + " || " + copy);
+  // After a failure cp sees a file that is being replaced until the kernel lets go of the former.
+  Sh("for i in {1..20}; do cp small " + local / "copy" + " && exit; sleep 0.2; done; exit 1");
   EXPECT_TRUE(ReadFile(local / "copy") == second);
 }
 
