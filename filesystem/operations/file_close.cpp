@@ -64,8 +64,7 @@ AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, bool delete_on_close) 
   if (!handle) return AERROR::INVALID_HANDLE;
   CloseHandle(raw_handle);
   const bool last = --program_handles_ == 0;
-  if (last) EndFetchForHandles();
-  if (const auto object = last ? GetCacheObject() : nullptr) object->EndReadAhead();
+  if (last) EndFetches();
   const AERROR result = delete_on_close ? DeleteOnClose() : AERROR::SUCCESS;
   if (handle->has_written && !handle->stale) ConfirmContent();
   if (handle->kind == _FS_HANDLE::kWrite && --program_writers_ == 0) FinishWriting(handle);

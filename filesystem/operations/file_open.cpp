@@ -13,7 +13,7 @@ AERROR FileOperation::Open(char mode, const std::string& process,
   ++program_handles_;
   const AERROR result = IsDropped() ? AERROR::FILE_NOT_FOUND : OpenCounted(mode, process, handle);
   if (result != AERROR::SUCCESS && --program_handles_ == 0) {
-    EndFetchForHandles();
+    EndFetches();
     if (cancelled_while_open_.exchange(false)) RemoveIfNeverUploaded();
   }
   return result;

@@ -296,6 +296,7 @@ class FileOperation : public FileUpload {
   AERROR DeleteOnClose();
   void SettleUnlinkMark();
   std::shared_ptr<ReadersCopy> StartFetchForOpenHandles();
+  void EndFetches();  // When no program has the file open any more.
   void EndFetchForHandles();
   AERROR DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
                             const std::shared_ptr<ReadersCopy>& copy, bool in_doubt,

@@ -208,6 +208,11 @@ void FileOperation::FetchForOpenHandles() {
     copy->handle->SetClose();
 }
 
+void FileOperation::EndFetches() {
+  EndFetchForHandles();
+  if (const auto object = GetCacheObject()) object->EndReadAhead();
+}
+
 void FileOperation::EndFetchForHandles() {
   std::lock_guard lock(use().open_lock);
   if (const auto fetch = use().fetch_for_handles.lock()) fetch->SetClose();

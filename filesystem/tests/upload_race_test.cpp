@@ -456,14 +456,19 @@ TEST_P(LastingIds, ANewFileThatIsRenamedWhenAllOfItIsSentStandsThereOnce) {
 // The late rename has yet to learn the new file's id when the file takes over the document's item.
 TEST_P(LastingIds, ANewFileThatIsRenamedTwiceLeavesTheDocumentInItsPlace) {
   UploadWaitBudget::SetGraceForTest(30);
-  for (const bool is_stored : {false, true}) {
-    SCOPED_TRACE(is_stored);
-    server->Put("doc", "old");
-    Mount();
+  struct Case {
+    bool is_stored, is_doc_queued;
+  };
+  for (const auto& [is_stored, is_doc_queued] :
+       std::vector<Case>{{false, false}, {true, false}, {true, true}}) {
+    SCOPED_TRACE(testing::Message() << is_stored << is_doc_queued);
+    if (!is_doc_queued) server->Put("doc", "old");
+    Mount({.ini = "simultaneous_background_upload=1"});
     const auto gate = is_stored ? server->HoldAnswer(Op::kUpload, "draft", 1, /*hangs=*/false)
                                 : server->Hold(Op::kUpload, "draft", 1);
     WriteFile(drive / "draft", "new");
     ASSERT_TRUE(gate->WaitForArrival());
+    if (is_doc_queued) WriteFile(drive / "doc", "old");
     EXPECT_EQ(Rename("draft", "other"), 0);
     EXPECT_EQ(Rename("other", "doc"), 0);
     if (is_stored) {
@@ -761,6 +766,12 @@ TEST_P(PathIds, ANewFileWhoseCapitalsChangeWhileItGoesUpStandsThereOnce) {
   EXPECT_EQ(Rename("film", "Film"), 0);
   gate->Open();
   ExpectEverywhere({{"Film", Document(1)}});
+
+  const auto part = WriteAndHold("new", Document(1));
+  EXPECT_EQ(Rename("new", "New"), 0);
+  WriteFile(drive / "New", Document(2));
+  part->Open();
+  ExpectEverywhere({{"Film", Document(1)}, {"New", Document(2)}});
 }
 
 // Where ids are paths, deletes and renames reach the server after they have returned.

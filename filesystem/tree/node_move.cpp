@@ -202,6 +202,8 @@ AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row) {
   if (is_in_the_way && node_->unsent().SyncUnsent()) replaced_->leftovers().TakeServerDeleteDebt();
 
   if (const AERROR result = Follow(plan)) return result;
+  // Of earlier renames. It would take away what now has, or gets, the new name.
+  if (plan.route == Route::kUpload) node_->jobs().DropQueuedJobs({_ASYNCJOB::kMove});
 
   // Its upload may have landed under the old name since the decision. If it lands later, its end
   // sees that.
@@ -224,11 +226,8 @@ AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row) {
   // Also when it has landed since the decision, or does so later.
   const bool is_to_land = replaced_ && plan.route == Route::kUpload && !ReplacesServerItem() &&
                           !replaced_->leftovers().TakeServerDeleteDebt(node_).empty();
-  if (plan.route == Route::kUpload && !is_to_land && ReplacesServerItem()) {
-    // One that waits to learn the id of a new file would take this item along.
-    node_->jobs().DropQueuedJobs({_ASYNCJOB::kMove});
+  if (plan.route == Route::kUpload && !is_to_land && ReplacesServerItem())
     node_->TakeOverItem(replaced_->SnapshotData());
-  }
   if (plan.deletes_old_copy || has_landed) {
     node_->DeleteOldCopy({.item = old_copy,
                           .name = old_copy.name,

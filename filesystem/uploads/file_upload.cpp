@@ -130,8 +130,12 @@ void FileUpload::RunUploadJob(const _ASYNCJOB& job) {
 void FileUpload::SendAfterChange(Transfer& transfer) {
   if (IsUnlinked()) return;
   transfer.superseded = true;
-  // The move would put a part of a new file there, perhaps over a whole one.
-  const bool may_move_part = transfer.snapshot.id.empty() && server().ids_are_paths;
+  const bool changes_capitals = transfer.folder.lock() == GetParentNode() &&
+                                NameKey(transfer.snapshot.name) == NameKey(SnapshotFilename());
+  // The move would put a part of a new file there, perhaps over a whole one. But only it frees a
+  // name that differs in capitals.
+  const bool may_move_part =
+      transfer.snapshot.id.empty() && server().ids_are_paths && !changes_capitals;
   if (HasDeferredMove() && may_move_part && SendUnderNewName()) return;
   if (jobs().HasSentFormerContent() && HasProgramWriter()) return;  // Whose close sees to it.
   RequeuePendingUpload();
