@@ -24,25 +24,19 @@ GuardAnswer BackupGuard::operator()(GuardQuestion question) {
            path.c_str(), WaitedMs(), backup_id_.c_str());
     return GuardAnswer::kDelete;
   }
-  // A folder can't wait for a file that stays open like a log, nor for an upload that it holds
-  // back.
-  const bool holds_up_folder =
-      question.folder_wanted && (document_->HasProgramWriter() || document_->jobs().IsHeldBack());
   const bool is_unmounting = document_->GetFileSystem()->IsGoingAway();
-  if (probe == UploadProbe::kUnderWay && !is_unmounting && !holds_up_folder)
-    return GuardAnswer::kNotYet;
+  if (probe == UploadProbe::kUnderWay && !is_unmounting) return GuardAnswer::kNotYet;
   // Its upload goes on then, unless the user has given it up.
   if (probe == UploadProbe::kFailed && !is_unmounting && document_->jobs().AwaitsServer() &&
       document_->IsModified())
     return GuardAnswer::kAwaitServer;
 
-  const char* delay =
-      is_unmounting ? "still in flight at the unmount" : "not sent when its folder must move";
   TS_LOG(ERROR, kLogFileSystem,
          "B-PATHOP DELETE SKIPPED (safe-save backup guard): replacement PUT for '%s' did not land "
          "(%s, waited=%lldms) - keeping backup on the server: %s",
-         path.c_str(), probe == UploadProbe::kFailed ? "upload failed" : delay, WaitedMs(),
-         backup_id_.c_str());
+         path.c_str(),
+         probe == UploadProbe::kFailed ? "upload failed" : "still in flight at the unmount",
+         WaitedMs(), backup_id_.c_str());
   return GuardAnswer::kKeep;
 }
 

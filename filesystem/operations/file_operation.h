@@ -163,6 +163,10 @@ class FileOperation : public FileUpload {
   virtual AERROR ConfirmEmpty() = 0;
   // The same of what the server has, once nothing of this drive's is left to do there.
   virtual AERROR AskIfEmpty() = 0;
+  // While it, or one above, is to move: calls `go_on` after that, with the place that the move
+  // gives to the `path` in it. Else false.
+  virtual bool FollowFolderMove(const std::string& path,
+                                std::function<void(const PathOpChain::Entry& place)> go_on) = 0;
 
  private:
   static std::shared_ptr<FileOperation> Of(std::shared_ptr<FileUpload> node) {
@@ -308,6 +312,9 @@ class FileOperation : public FileUpload {
   // The file that has the name which this one had before it stepped aside; null if none has.
   std::shared_ptr<FileOperation> DocumentOfBackup();
   DeleteGuard GuardForBackup();
+  // Of the item of that name in this folder.
+  DeleteGuard FollowingThisFolder(DeleteGuard guard, const _FS_FILE_V2& item,
+                                  const std::string& name);
 
   // file_upload_control.cpp
   void DiscardLocalContent(const char* from);

@@ -82,6 +82,7 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
     const GuardAnswer answer = guard ? guard(QuestionFor(self)) : GuardAnswer::kDelete;
     if (answer == GuardAnswer::kNotYet) return Ran::kNotYet;
     if (answer == GuardAnswer::kAwaitServer) return Ran::kWithoutAnswer;
+    if (answer == GuardAnswer::kHandedOn) return self.End({});
     if (answer == GuardAnswer::kKeep) return self.End({.result = AERROR::CANCEL});
     const bool in_doubt = answer == GuardAnswer::kDeleteIfKnown || MayBeOvertaken(self);
     return self.End(RunServerDelete(protocol, self.item, self.patience, in_doubt));
@@ -108,7 +109,8 @@ void PathOpChain::QueueFolderDelete(const std::string& scope, const std::string&
 GuardQuestion PathOpChain::QuestionFor(const PendingPathOp& entry) {
   const auto has_follower = [this](const std::string& key) { return lines_.at(key).size() > 1; };
   std::lock_guard lock(mutex_);
-  return {std::ranges::any_of(entry.keys, has_follower), entry.folder_wanted};
+  return {.name_wanted = std::ranges::any_of(entry.keys, has_follower),
+          .folder_wanted = IsFolderWantedLocked(entry)};
 }
 
 // Whether somebody else may have saved the item since its delete was asked for. A server that was
@@ -233,10 +235,16 @@ void PathOpChain::QueueBehindFolderMove(const std::string& scope, const std::str
   }
   lock.unlock();
   auto entry = std::make_shared<PendingPathOp>(Kind::kLeftoverDelete, place);
-  entry->run = [weak = std::weak_ptr(entry), is_held = std::move(is_held),
+  entry->run = [this, weak = std::weak_ptr(entry), scope, is_held = std::move(is_held),
                 go_on = std::move(go_on)] {
-    if (is_held()) return Ran::kNotYet;
-    go_on(weak.lock());
+    const Entry self = weak.lock();
+    if (!is_held()) {
+      go_on(self);
+    } else if (QuestionFor(*self).folder_wanted) {  // By the next move already.
+      QueueBehindFolderMove(scope, self->path, is_held, go_on);
+    } else {
+      return Ran::kNotYet;
+    }
     return Ran::kToItsEnd;
   };
   Enqueue(entry, scope, place, "");
@@ -339,14 +347,19 @@ PathOpChain::Entry PathOpChain::Enqueue(Entry entry, const std::string& scope,
 // Of programs that wait for the end of an entry.
 GuardQuestion PathOpChain::WhoWaitsForLocked(const PendingPathOp& entry) const {
   const auto is_move = [](const Entry& other) { return other->kind == Kind::kCallerMove; };
-  GuardQuestion question;
-  for (const std::string& key : entry.keys) {
-    // What waits before it doesn't wait for it, but both may be told.
-    question.name_wanted |= std::ranges::any_of(lines_.at(key), is_move);
-    question.folder_wanted |= std::ranges::any_of(
-        clearing_, [&](const auto& move) { return key.starts_with(move.first); });
-  }
-  return question;
+  // What waits before it doesn't wait for it, but both may be told.
+  const auto awaits_move = [&](const std::string& key) {
+    return std::ranges::any_of(lines_.at(key), is_move);
+  };
+  return {.name_wanted = std::ranges::any_of(entry.keys, awaits_move),
+          .folder_wanted = IsFolderWantedLocked(entry)};
+}
+
+bool PathOpChain::IsFolderWantedLocked(const PendingPathOp& entry) const {
+  return std::ranges::any_of(clearing_, [&](const auto& move) {
+    return std::ranges::any_of(entry.keys,
+                               [&](const std::string& key) { return key.starts_with(move.first); });
+  });
 }
 
 void PathOpChain::Complete(const Entry& entry) {

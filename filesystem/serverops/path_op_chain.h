@@ -106,12 +106,12 @@ class PathOpChain {
   // Until nothing is pending strictly below the folder.
   bool WaitUnder(const std::string& scope, const std::string& folder, unsigned long long max_ms);
   // The same before the folder moves to `target`. What only reads there, or writes for a file that
-  // has gone, gives way.
+  // has gone, gives way after the grace.
   bool ClearUnder(const std::string& scope, const std::string& folder, const std::string& target,
-                  unsigned long long max_ms);
-  // For a leftover's delete that has given way. It is pending from now on where the folder takes
-  // the path, so no listing brings the file back. `go_on` is called with that place once `is_held`
-  // answers false, which is asked five times a second.
+                  unsigned long long grace_ms, unsigned long long max_ms);
+  // For a delete that has given way. It is pending from now on where the folder takes the path, so
+  // no listing brings the file back. `go_on` is called with that place once `is_held` answers
+  // false, which is asked five times a second.
   void QueueBehindFolderMove(const std::string& scope, const std::string& path,
                              std::function<bool()> is_held,
                              std::function<void(const Entry& place)> go_on);
@@ -126,6 +126,7 @@ class PathOpChain {
 
   void WantName(const Entry& entry);
   GuardQuestion WhoWaitsForLocked(const PendingPathOp& entry) const;
+  bool IsFolderWantedLocked(const PendingPathOp& entry) const;
   Entry Enqueue(Entry entry, const std::string& scope, const std::string& path,
                 const std::string& second_path, const Entry& behind = {});
   bool Wait(std::unique_lock<std::mutex>& lock, unsigned long long max_ms,
@@ -135,7 +136,7 @@ class PathOpChain {
                         const std::function<bool()>& give_up = {});
   bool IsFreeUnder(const std::string& scope, const std::string& folder);
   static std::string KeyPrefixOf(const std::string& scope, const std::string& folder);
-  int WantFreeLocked(const std::string& prefix);
+  void AskToGiveWay(const std::string& prefix);
   Entry TailLocked(const std::string& key) const;
   Entry Tail(const std::string& scope, const std::string& path);
   GuardQuestion QuestionFor(const PendingPathOp& entry);

@@ -118,21 +118,11 @@ std::string PathOpChain::KeyPrefixOf(const std::string& scope, const std::string
   return prefix;
 }
 
-// Answers how many of them are taken.
-int PathOpChain::WantFreeLocked(const std::string& prefix) {
-  int count = 0;
-  for (auto line = lines_.lower_bound(prefix);
-       line != lines_.end() && line->first.starts_with(prefix); ++line) {
-    ++count;
-    for (const Entry& entry : line->second) entry->folder_wanted = true;
-  }
-  return count;
-}
-
 bool PathOpChain::IsFreeUnder(const std::string& scope, const std::string& folder) {
   const std::string prefix = KeyPrefixOf(scope, folder);
   std::lock_guard lock(mutex_);
-  return WantFreeLocked(prefix) == 0;
+  const auto line = lines_.lower_bound(prefix);
+  return line == lines_.end() || !line->first.starts_with(prefix);
 }
 
 bool PathOpChain::WaitUnder(const std::string& scope, const std::string& folder,
@@ -143,7 +133,8 @@ bool PathOpChain::WaitUnder(const std::string& scope, const std::string& folder,
   };
 
   std::unique_lock lock(mutex_);
-  const int count = WantFreeLocked(prefix);
+  int count = 0;
+  for (auto line = lines_.lower_bound(prefix); below(line); ++line) ++count;
   if (count == 0) return true;
   TS_LOG(DEBUG, kLogFileSystem, "B-PATHOP DIR-WAIT %d op(s) under %s", count, folder.c_str());
   const auto is_free = [&] { return !below(lines_.lower_bound(prefix)); };
@@ -157,13 +148,27 @@ bool PathOpChain::WaitUnder(const std::string& scope, const std::string& folder,
 }
 
 bool PathOpChain::ClearUnder(const std::string& scope, const std::string& folder,
-                             const std::string& target, unsigned long long max_ms) {
+                             const std::string& target, unsigned long long grace_ms,
+                             unsigned long long max_ms) {
   const std::string prefix = KeyPrefixOf(scope, folder);
-  std::vector<Entry> in_the_way;
   std::unique_lock lock(mutex_);
   // Where only its capitals change the old keys would go on holding it up.
   const bool stays = KeyPrefixOf(scope, target) == prefix;
   const auto clearing = clearing_.emplace(prefix, stays ? "" : target);
+  lock.unlock();
+  bool is_clear = WaitUnder(scope, folder, grace_ms);
+  if (!is_clear) {
+    AskToGiveWay(prefix);
+    is_clear = WaitUnder(scope, folder, max_ms);
+  }
+  lock.lock();
+  clearing_.erase(clearing);
+  return is_clear;
+}
+
+void PathOpChain::AskToGiveWay(const std::string& prefix) {
+  std::vector<Entry> in_the_way;
+  std::unique_lock lock(mutex_);
   for (auto line = lines_.lower_bound(prefix);
        line != lines_.end() && line->first.starts_with(prefix); ++line) {
     std::ranges::copy_if(line->second, std::back_inserter(in_the_way),
@@ -171,10 +176,6 @@ bool PathOpChain::ClearUnder(const std::string& scope, const std::string& folder
   }
   lock.unlock();
   for (const Entry& entry : in_the_way) entry->give_way({.folder_wanted = true});
-  const bool is_clear = WaitUnder(scope, folder, max_ms);
-  lock.lock();
-  clearing_.erase(clearing);
-  return is_clear;
 }
 
 bool PathOpChain::WaitUnlinkedUploadDeleteBeforeMove(const std::string& scope,

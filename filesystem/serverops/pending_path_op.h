@@ -53,6 +53,5 @@ struct PendingPathOp {
   // Under the chain's lock.
   Stage stage = Stage::kWaiting;
   bool abandoned = false;  // Its caller has given up before its turn.
-  bool folder_wanted = false;
   bool awaits_server = false;
 };

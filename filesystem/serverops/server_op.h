@@ -16,7 +16,7 @@ enum class UploadProbe { kUnderWay = 0, kLanded = 1, kFailed = 2 };
 // Holds a queued delete back. It is asked again and again, on the meta queue, and never waits.
 struct GuardQuestion {
   bool name_wanted = false;    // Something stands in line behind the delete.
-  bool folder_wanted = false;  // A folder above waits to be moved or deleted.
+  bool folder_wanted = false;  // A folder above waits to be moved.
 };
 enum class GuardAnswer {
   kNotYet,
@@ -24,6 +24,7 @@ enum class GuardAnswer {
   kDelete,
   kDeleteIfKnown,  // Asks the server first, and spares what somebody has saved since.
   kKeep,
+  kHandedOn,  // Another delete has taken its place.
 };
 using DeleteGuard = std::function<GuardAnswer(GuardQuestion)>;
 

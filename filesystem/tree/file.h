@@ -103,7 +103,7 @@ class File final : public FileOperation {
   bool IsItemElsewhere() override;  // Or that of a folder above.
 
   // While an InplaceWatch runs, listings and look-ups leave the record alone. And a folder stays as
-  // long as what an upload has left there waits for the folder's move.
+  // long as a delete of what is in it waits for the folder's move.
   bool IsWatchedInPlace() const { return inplace_watches_ > 0; }
   void EndInplaceWatch() { --inplace_watches_; }
 
@@ -196,6 +196,8 @@ class File final : public FileOperation {
   // file_upload_hooks.cpp
   bool TakeOverPut(const UnlinkedPutTarget& former) override;
   void PostponeLeftoverDelete(UnlinkedPutTarget target);
+  bool FollowFolderMove(const std::string& path,
+                        std::function<void(const PathOpChain::Entry& place)> go_on) override;
   void WatchForLateWrites() override;
 
   const std::shared_ptr<TreeContext> tree_;

@@ -170,22 +170,11 @@ void File::PostponeLeftoverDelete(UnlinkedPutTarget target) {
   if (!protocol) return;
   target.place = nullptr;
   target.in_doubt = true;
-  const auto is_held = [weak = std::weak_ptr(Self())] {
-    const std::shared_ptr<File> folder = weak.lock();
-    return folder && folder->jobs().IsHeldBack() && !folder->GetFileSystem()->IsGoingAway();
+  const auto go_on = [this, target](const PathOpChain::Entry& place) mutable {
+    target.place = place;
+    QueueDeleteForUnlinkedUpload(target);
   };
-  if (is_held()) {
-    ++inplace_watches_;  // The move may drop all other nodes. This one is told the new id.
-    const auto go_on = [weak = std::weak_ptr(Self()), target](const auto& place) mutable {
-      const std::shared_ptr<File> folder = weak.lock();
-      if (!folder) return;
-      target.place = place;
-      folder->QueueDeleteForUnlinkedUpload(target);
-      folder->EndInplaceWatch();
-    };
-    return PathOpChain::Instance().QueueBehindFolderMove(
-        GetMountPoint(), JoinPath(target.parent, target.name), is_held, go_on);
-  }
+  if (FollowFolderMove(JoinPath(target.parent, target.name), go_on)) return;
 
   ServerMove move{.source_id = target.item.id, .target_dir = target.parent, .item = target.item};
   move.item.name = MakeAsideName(target.name);
@@ -200,6 +189,24 @@ void File::PostponeLeftoverDelete(UnlinkedPutTarget target) {
     if (server().ids_are_paths) target.item.id = aside;
   }
   QueueDeleteForUnlinkedUpload(target);
+}
+
+bool File::FollowFolderMove(const std::string& path,
+                            std::function<void(const PathOpChain::Entry& place)> go_on) {
+  const auto is_held = [weak = std::weak_ptr(Self())] {
+    const std::shared_ptr<File> folder = weak.lock();
+    return folder && folder->jobs().IsHeldBack() && !folder->GetFileSystem()->IsGoingAway();
+  };
+  if (!is_held()) return false;
+  ++inplace_watches_;  // The move may drop all other nodes. This one is told the new id.
+  const auto end = [weak = std::weak_ptr(Self()), go_on = std::move(go_on)](const auto& place) {
+    const std::shared_ptr<File> folder = weak.lock();
+    if (!folder) return;
+    go_on(place);
+    folder->EndInplaceWatch();
+  };
+  PathOpChain::Instance().QueueBehindFolderMove(GetMountPoint(), path, is_held, end);
+  return true;
 }
 
 void File::WatchForLateWrites() {

@@ -89,10 +89,8 @@ std::vector<NodeMove::UploadRow> NodeMove::EndUploadsBelow() {
 // Deletes and renames that are queued below it name the old path. And an upload may still write
 // there whose file has left the folder, or was deleted.
 bool NodeMove::AwaitAllBelow(const std::string& id) {
-  PathOpChain& chain = PathOpChain::Instance();
-  if (chain.WaitUnder(mount_point_, id, node_->UploadGraceMs())) return true;
-  return chain.ClearUnder(mount_point_, id, replaced_ ? "" : TargetPath(),
-                          node_->UploadDrainBudgetMs());
+  return PathOpChain::Instance().ClearUnder(mount_point_, id, replaced_ ? "" : TargetPath(),
+                                            node_->UploadGraceMs(), node_->UploadDrainBudgetMs());
 }
 
 AERROR NodeMove::MoveDrainedFolder() {

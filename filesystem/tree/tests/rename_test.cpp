@@ -597,15 +597,18 @@ TEST_P(QueuedRename, ARefusalInTheMiddleOfTheNextRenameLeavesOneFile) {
   ExpectEverywhere({{"last", "text"}});
 }
 
-TEST_P(QueuedRename, AFolderDoesNotWaitForABackupWhoseDocumentItHoldsBack) {
+TEST_P(QueuedRename, AFolderTakesABackupAlongWhoseDocumentItHoldsBack) {
   server->Put("docs/a", "old");
   Mount({.ini = "upload_drain_timeout=3000\nsamepar_settle_cap=100"});
   TSFSSetPickHoldForTest(1);
   Sh("cd docs; mv a a~; printf new > a; rm a~");
   EXPECT_EQ(Move("docs", "papers"), 0);
+  EXPECT_EQ(Move("papers", "texts"), 0);
+  EXPECT_EQ(server->ContentOf("texts/a~"), "old");
+  EXPECT_THAT(Names(drive / "texts"), ElementsAre("a"));
   TSFSSetPickHoldForTest(0);
   ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->Content(), (Tree{{"papers/", ""}, {"papers/a", "new"}, {"papers/a~", "old"}}));
+  ExpectEverywhere({{"texts/", ""}, {"texts/a", "new"}});
 }
 
 // The delete of a backup waits for the document's upload, which must not wait for that delete.
