@@ -123,8 +123,10 @@ bool SFTP::resolve_link(const ListedItem& link, _FS_FILE_V2& record) {
   } else if (Exists(listed)) {
     record.attr = kAttrFolder;
   } else {
-    opened = ProbeAsFile(record.id);
+    // The listing's time is the link's own, which no save moves.
+    opened = Run({.path = ItemPath(record.id), .want_time = true});
     record.size = opened->size.value_or(0);
+    if (opened->time) SetTimes(record, *opened->time);
   }
   TS_LOG(DEBUG, kLogProtocol, "SFTP-LINK id=[%s] list=%d open=%d kind=%s size=%lld (tessara3#1353)",
          record.id.c_str(), listed.code, opened ? opened->code : -1, LinkKind(opened), record.size);

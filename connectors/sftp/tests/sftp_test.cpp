@@ -245,9 +245,12 @@ TEST_F(Sftp, LinksShowAsTheirTargetsAndAreDeletedAlone) {
   fs::create_symlink("folder", storage_.OnDisk("/to folder"));
   fs::create_symlink("folder/file", storage_.OnDisk("/to file"));
   fs::create_symlink("nothing", storage_.OnDisk("/to nothing"));
+  const utimbuf saved = {1700000007, 1700000007};
+  ASSERT_EQ(utime(storage_.OnDisk("/folder/file").c_str(), &saved), 0);
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
 
   EXPECT_EQ(drive_->Content(drive_->Child(root_, "to file")), "12345");
+  EXPECT_EQ(drive_->Child(root_, "to file").mtime, TimeToRFC3339(saved.modtime));
   EXPECT_EQ(drive_->Child(root_, "to nothing").size, 0);
   for (const std::string name : {"to folder", "to file", "to nothing"}) {
     const Item link = drive_->Child(root_, name);
