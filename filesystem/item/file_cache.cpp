@@ -409,6 +409,7 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
   const auto is_expected_time = [&](const std::string& mtime) {
     binding().downloads_tell_version = true;
     told_time = mtime;
+    if (is_first_look) return true;  // TakeFirstLook judges it, with the size.
     if (same_so_far) return same_so_far->Matches({same_so_far->size, mtime});
     return std::ranges::any_of(KnownVersions(), [&](const FileVersion& version) {
       return version.Matches({version.size, mtime});

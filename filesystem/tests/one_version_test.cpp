@@ -346,6 +346,15 @@ TEST_P(ListedToTheMinute, OldFilesAreAskedForTogether) {
   EXPECT_EQ(server->Count(Op::kList), 1);
 }
 
+// As of files over six months old, of which `ls` tells only the day.
+TEST_P(ListedToTheMinute, AFileWhoseListedTimeIsFarOffTakesOneDownload) {
+  server->ListHoursOff(5);
+  ListAnew();
+  EXPECT_EQ(Sh("cat a"), "old");
+  EXPECT_EQ(server->Count(Op::kInfo), 0);
+  EXPECT_EQ(server->Count(Op::kRead), 1);
+}
+
 TEST_P(ListedToTheMinute, ALookUpAfterTheFirstDownloadFindsTheSameVersion) {
   EXPECT_EQ(Sh("cat a"), "old");
   LetTimePass();

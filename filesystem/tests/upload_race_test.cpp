@@ -772,6 +772,12 @@ TEST_P(PathIds, ANewFileWhoseCapitalsChangeWhileItGoesUpStandsThereOnce) {
   WriteFile(drive / "New", Document(2));
   part->Open();
   ExpectEverywhere({{"Film", Document(1)}, {"New", Document(2)}});
+
+  const auto first = WriteAndHold("plan", Document(1));
+  WriteFile(drive / "plan", Document(3));
+  EXPECT_EQ(Rename("plan", "Plan"), 0);
+  first->Open();
+  ExpectEverywhere({{"Film", Document(1)}, {"New", Document(2)}, {"Plan", Document(3)}});
 }
 
 // Where ids are paths, deletes and renames reach the server after they have returned.

@@ -12,6 +12,9 @@ std::optional<Route> ChooseRoute(const MoveFacts& facts) {
   if (facts.IsReplacedInTheWay()) return std::nullopt;
   if (facts.becomes_local && facts.is_on_server) return Route::kNone;
   if (!facts.is_uploading) {
+    if (!facts.is_on_server && facts.has_left_copy && facts.changes_capitals &&
+        facts.server.has_real_folders && !facts.becomes_local)
+      return Route::kDeferred;
     if (!facts.is_on_server || facts.replaced_is_to_stay) return Route::kUpload;
     // A file with changes needs the server's answer first: its upload depends on it. So does a
     // save, which a late refusal would undo. And the new id must be known beforehand.

@@ -26,8 +26,9 @@ struct MoveFacts {
   bool is_settled = false;          // It has no changes, and no program writes it.
   bool changes_folder = false;
   // Only these. What an upload leaves under the old name can't be deleted: to some servers that is
-  // the new one, too.
+  // the new one, too. So the server moves it, before the next upload.
   bool changes_capitals = false;
+  bool has_left_copy = false;  // A new file's uploads have left something there, or may yet do so.
   bool becomes_local = false;  // The server is not to learn of its new name.
   bool was_local = false;      // It was not to go up under its old name, but is under the new one.
 
@@ -48,7 +49,7 @@ struct MovePlan {
   enum class Route {
     kDirect,    // By a call, now. Only this one can fail.
     kQueued,    // By a call that the PathOpChain makes.
-    kDeferred,  // By a call after the running upload.
+    kDeferred,  // By a call after the running upload, and before the next.
     kUpload,    // By the next upload, if there is one.
     kNone,      // It is not to learn of it.
   };

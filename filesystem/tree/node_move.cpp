@@ -148,6 +148,7 @@ MoveFacts NodeMove::GatherFacts(const UploadRow& row, const std::optional<Upload
       .is_settled = !node_->IsModified() && !node_->IsOpenForWriting(),
       .changes_folder = ChangesFolder(),
       .changes_capitals = !ChangesFolder() && NameKey(old_name_) == NameKey(name_),
+      .has_left_copy = node_->HasEverBegunPut(),
       .becomes_local = node_->TakeSkipFileOperTempFile(),
       .was_local = node_->IsOfflineOnly() && filter &&
                    !filter->IsOfflineOnly(process_.c_str(), name_.c_str()),
@@ -244,7 +245,8 @@ AERROR NodeMove::CarryOut(const MovePlan& plan, const UploadRow& row) {
 bool NodeMove::IsUploadDue(const MovePlan& plan, const UploadRow& row) const {
   if (plan.route == Route::kUpload && row.running) return true;
   // It may be the name that the server has refused.
-  const bool was_refused = plan.route == Route::kUpload && !row.dropped && node_->IsModified() &&
+  const bool is_new = plan.route == Route::kUpload || plan.route == Route::kDeferred;
+  const bool was_refused = is_new && !row.running && !row.dropped && node_->IsModified() &&
                            !node_->IsOfflineOnly() && !node_->jobs().AwaitsServer();
   // Where a program still has the file open, its close sends it.
   return (plan.sends_content || was_refused) && !node_->IsOpenForWriting();

@@ -9,8 +9,10 @@ using Replaced = MoveFacts::Replaced;
 using Unseen = MoveFacts::Unseen;
 using Route = MovePlan::Route;
 
-constexpr ServerTraits kWebDav{
-    .ids_are_paths = true, .ids_follow_names = true, .rename_replaces = true};
+constexpr ServerTraits kWebDav{.ids_are_paths = true,
+                               .ids_follow_names = true,
+                               .rename_replaces = true,
+                               .has_real_folders = true};
 constexpr ServerTraits kCloud{};
 
 constexpr std::optional<Route> kRefused;
@@ -48,6 +50,9 @@ TEST(MovePlan, TheServerMovesWhatItHasAndTheRestGoesUp) {
         .replaced_is_to_stay = true},
        Route::kUpload},
       {"a new file", {.server = kCloud}, Route::kUpload},
+      {"to other capitals, when its first upload has left a part",
+       {.server = kWebDav, .changes_capitals = true, .has_left_copy = true},
+       Route::kDeferred},
       {"to a passing name of Office's",
        {.server = kWebDav, .is_on_server = true, .becomes_local = true},
        Route::kNone},
