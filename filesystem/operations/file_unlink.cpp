@@ -326,9 +326,11 @@ void FileOperation::DeleteOldCopy(const UnlinkedPutTarget& copy) {
   const std::shared_ptr<FileOperation> folder = Of(copy.folder.lock());
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!folder || !protocol) return;
+  DeleteGuard guard = OnlyIfKnown(BackupGuard(GetSelf(), copy.item.id));
+  if (server().ids_are_paths)
+    guard = folder->FollowingThisFolder(std::move(guard), copy.item, copy.name);
   PathOpChain::Instance().QueueDelete(GetMountPoint(), copy.item.id, protocol, copy.item,
-                                      OnlyIfKnown(BackupGuard(GetSelf(), copy.item.id)),
-                                      folder->ReportOfLateRefusal(copy.name),
+                                      std::move(guard), folder->ReportOfLateRefusal(copy.name),
                                       JoinPath(copy.parent, copy.name), copy.place);
 }
 

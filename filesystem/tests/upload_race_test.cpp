@@ -780,6 +780,23 @@ TEST_P(PathIds, ANewFileWhoseCapitalsChangeWhileItGoesUpStandsThereOnce) {
   ExpectEverywhere({{"Film", Document(1)}, {"New", Document(2)}, {"Plan", Document(3)}});
 }
 
+TEST_P(PathIds, AListingDoesNotBringBackWhatANewFileLeavesBehindAsItMoves) {
+  UploadWaitBudget::SetGraceForTest(30);
+  server->Put("sub/other", "x");
+  Mount({.flags = MT_NETWORK_DRIVE | MT_NO_DELAYED_LISTING});
+  const auto first = server->HoldAnswer(Op::kUpload, "film", 1);
+  WriteFile(drive / "film", Document(1));
+  ASSERT_TRUE(first->WaitForArrival());
+  const auto second = server->Hold(Op::kUpload, "sub/film", 1);
+  EXPECT_EQ(Rename("film", "sub/film"), 0);
+  first->Open();
+  ASSERT_TRUE(Has(kFeaturePathIds) || second->WaitForArrival());
+  platform::AdvanceClockForTest(std::chrono::seconds(6));
+  EXPECT_THAT(Names(drive.path()), ElementsAre("sub"));
+  second->Open();
+  ExpectEverywhere({{"sub/", ""}, {"sub/other", "x"}, {"sub/film", Document(1)}});
+}
+
 // Where ids are paths, deletes and renames reach the server after they have returned.
 using QueuedServerOps = UploadTest;
 INSTANTIATE_FOR_KINDS(QueuedServerOps, kPathIds);

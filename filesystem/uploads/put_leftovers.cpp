@@ -154,14 +154,14 @@ void PutLeftovers::AbandonFailedPut() {
 
 void PutLeftovers::KeepAbandonedPut(const Transfer& transfer, const _FS_FILE_V2& item) {
   UnlinkedPutTarget target = TargetOf(transfer, item, AERROR::SUCCESS);
-  if (!node_.server().ids_are_paths) {
-    // Else it is still the file's own item, whatever becomes of the move.
-    if (target.item.id != node_.SnapshotId()) {
-      target.place = transfer.ticket->entry();
-      node_.DeleteOldCopy(target);
-    }
-    return;
+  const bool is_path = node_.server().ids_are_paths;
+  // The server moves it yet, or it is still the file's own item, whatever becomes of the move.
+  const bool stays = is_path ? node_.HasDeferredMove() : target.item.id == node_.SnapshotId();
+  if (!stays) {
+    target.place = transfer.ticket->entry();
+    node_.DeleteOldCopy(target);
   }
+  if (!stays || !is_path) return;
   target.from_rename = true;
   JobQueue::Lock lock = node_.jobs().TakeLock();
   abandoned_puts_.push_back(std::move(target));

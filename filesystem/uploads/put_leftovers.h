@@ -63,8 +63,8 @@ class PutLeftovers {
   bool BeginPut();
   void SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, AERROR result);
   // It has landed under a name that the file has left. That copy goes when a later one has landed,
-  // unless the server moves it first. Where ids last, that delete stands in line from now on: a
-  // listing would bring the old name back, and the next file of the name would become that item.
+  // unless the server moves it first. That delete stands in line from now on: a listing would bring
+  // the old name back, and where ids last the next file of the name would become that item.
   void KeepAbandonedPut(const Transfer& transfer, const _FS_FILE_V2& item);
   void ForgetAbandonedPut(const std::string& id);
   void DeleteAbandonedPuts();
