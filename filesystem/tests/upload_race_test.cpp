@@ -784,7 +784,7 @@ TEST_P(PathIds, AListingDoesNotBringBackWhatANewFileLeavesBehindAsItMoves) {
   UploadWaitBudget::SetGraceForTest(30);
   server->Put("sub/other", "x");
   Mount({.flags = MT_NETWORK_DRIVE | MT_NO_DELAYED_LISTING});
-  const auto first = server->HoldAnswer(Op::kUpload, "film", 1);
+  const auto first = server->HoldAnswer(Op::kUpload, "film", 1, /*hangs=*/false);
   WriteFile(drive / "film", Document(1));
   ASSERT_TRUE(first->WaitForArrival());
   const auto second = server->Hold(Op::kUpload, "sub/film", 1);
