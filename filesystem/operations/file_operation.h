@@ -163,6 +163,8 @@ class FileOperation : public FileUpload {
   virtual AERROR ConfirmEmpty() = 0;
   // The same of what the server has, once nothing of this drive's is left to do there.
   virtual AERROR AskIfEmpty() = 0;
+  // It was deleted here, and the server has not heard of it: it is as if made anew.
+  virtual void Undelete() = 0;
   // While it, or one above, is to move: calls `go_on` after that, with the place that the move
   // gives to the `path` in it. Else false.
   virtual bool FollowFolderMove(const std::string& path,

@@ -388,6 +388,7 @@ AERROR FileOperation::QueueDirectoryDelete(const std::shared_ptr<IProtocol_V2>& 
   PathOpChain::Instance().QueueFolderDelete(
       GetMountPoint(), item.id, protocol, item, [self = GetSelf()] { return self->AskIfEmpty(); },
       parent->ReportOfLateRefusal(item.name),
-      JoinPath(parent->BuildServerId(), ReadData(ServerName)));
+      JoinPath(parent->BuildServerId(), ReadData(ServerName)),
+      [self = GetSelf()] { self->Undelete(); });
   return AERROR::SUCCESS;
 }

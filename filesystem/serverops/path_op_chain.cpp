@@ -93,17 +93,30 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
 void PathOpChain::QueueFolderDelete(const std::string& scope, const std::string& path,
                                     std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                                     std::function<AERROR()> check_empty, FailureReport on_failure,
-                                    const std::string& name_path) {
+                                    const std::string& name_path, std::function<void()> undelete) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kDelete, path);
   entry->on_failure = std::move(on_failure);
+  entry->undelete = std::move(undelete);
   entry->server = protocol;
   entry->item = item;
   entry->run = [this, &self = *entry, scope, protocol = std::move(protocol),
                 check_empty = std::move(check_empty)] {
-    if (!IsFreeUnder(scope, self.path)) return Ran::kNotYet;
+    if (!BeginFolderDelete(scope, self)) return self.told ? Ran::kToItsEnd : Ran::kNotYet;
     return self.End(RunFolderDelete(protocol, self.item, check_empty, self.patience));
   };
   Enqueue(entry, scope, path, name_path);
+}
+
+std::function<void()> PathOpChain::TakeBackFolderDelete(const std::string& scope,
+                                                        const std::string& name_path) {
+  const std::string key = MakeKey(scope, name_path);
+  std::unique_lock lock(mutex_);
+  const Entry entry = TailLocked(key);
+  if (!entry || !entry->undelete || !entry->TakeOutcome(AERROR::SUCCESS)) return {};
+  std::function<void()> undelete = std::exchange(entry->undelete, nullptr);
+  lock.unlock();
+  AskGuardsAgain();  // It leaves its place.
+  return undelete;
 }
 
 GuardQuestion PathOpChain::QuestionFor(const PendingPathOp& entry) {

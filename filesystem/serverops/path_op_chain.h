@@ -42,11 +42,15 @@ class PathOpChain {
                    DeleteGuard guard = {}, FailureReport on_failure = {},
                    const std::string& name_path = {}, const Entry& upload = {});
   // Of a folder, which comes after all that is pending below it. `check_empty` is then asked before
-  // each attempt, and may call the server.
+  // each attempt, and may call the server. `undelete` is for TakeBackFolderDelete.
   void QueueFolderDelete(const std::string& scope, const std::string& path,
                          std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                          std::function<AERROR()> check_empty, FailureReport on_failure,
-                         const std::string& name_path);
+                         const std::string& name_path, std::function<void()> undelete);
+  // For who makes a folder of that name: when the former one only waits for what is below it, its
+  // delete is dropped, and this answers what is to be called to have it back. Else it is empty.
+  std::function<void()> TakeBackFolderDelete(const std::string& scope,
+                                             const std::string& name_path);
   // Something has happened that a guard may be waiting for. They are also asked five times a
   // second.
   void AskGuardsAgain();
@@ -134,7 +138,7 @@ class PathOpChain {
   bool WaitUnlessSilent(std::unique_lock<std::mutex>& lock, unsigned long long max_ms,
                         const std::function<bool()>& done, const std::function<Entry()>& awaited,
                         const std::function<bool()>& give_up = {});
-  bool IsFreeUnder(const std::string& scope, const std::string& folder);
+  bool BeginFolderDelete(const std::string& scope, PendingPathOp& entry);
   static std::string KeyPrefixOf(const std::string& scope, const std::string& folder);
   void AskToGiveWay(const std::string& prefix);
   Entry TailLocked(const std::string& key) const;

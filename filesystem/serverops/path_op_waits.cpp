@@ -118,11 +118,14 @@ std::string PathOpChain::KeyPrefixOf(const std::string& scope, const std::string
   return prefix;
 }
 
-bool PathOpChain::IsFreeUnder(const std::string& scope, const std::string& folder) {
-  const std::string prefix = KeyPrefixOf(scope, folder);
+// False while anything is pending below the folder, or when its delete has been taken back.
+bool PathOpChain::BeginFolderDelete(const std::string& scope, PendingPathOp& entry) {
+  const std::string prefix = KeyPrefixOf(scope, entry.path);
   std::lock_guard lock(mutex_);
   const auto line = lines_.lower_bound(prefix);
-  return line == lines_.end() || !line->first.starts_with(prefix);
+  if (entry.told || (line != lines_.end() && line->first.starts_with(prefix))) return false;
+  entry.undelete = nullptr;
+  return true;
 }
 
 bool PathOpChain::WaitUnder(const std::string& scope, const std::string& folder,

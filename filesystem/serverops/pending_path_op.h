@@ -52,6 +52,7 @@ struct PendingPathOp {
 
   // Under the chain's lock.
   Stage stage = Stage::kWaiting;
-  bool abandoned = false;  // Its caller has given up before its turn.
+  bool abandoned = false;          // Its caller has given up before its turn.
+  std::function<void()> undelete;  // Of a folder that waits to be deleted; empty from then on.
   bool awaits_server = false;
 };

@@ -797,6 +797,26 @@ TEST_P(PathIds, AListingDoesNotBringBackWhatANewFileLeavesBehindAsItMoves) {
   ExpectEverywhere({{"sub/", ""}, {"sub/other", "x"}, {"sub/film", Document(1)}});
 }
 
+// Its delete waits for that of the backup, and this one for the document.
+TEST_P(PathIds, AFolderIsMadeAnewWhileAFileThatHasLeftItIsStillOpen) {
+  UploadWaitBudget::SetGraceForTest(30);
+  server->Put("to/other", "x");
+  server->Put("from/doc", "old");
+  Mount({.ini = "upload_drain_timeout=3000"});
+  ASSERT_EQ(Rename("from/doc", "from/doc~"), 0);
+  {
+    const OpenFile document(drive / "from/doc", O_WRONLY | O_CREAT);
+    document.Write("new");
+    ASSERT_EQ(Unlink("from/doc~"), 0);
+    ASSERT_EQ(Rename("from/doc", "to/doc"), 0);
+    Sh("rmdir from; mkdir from; ls from; echo x > from/next");
+  }
+  ExpectEverywhere(
+      {{"from/", ""}, {"from/next", "x\n"}, {"to/", ""}, {"to/other", "x"}, {"to/doc", "new"}});
+  Sh("rm from/next; rmdir from");
+  ExpectEverywhere({{"to/", ""}, {"to/other", "x"}, {"to/doc", "new"}});
+}
+
 // Where ids are paths, deletes and renames reach the server after they have returned.
 using QueuedServerOps = UploadTest;
 INSTANTIATE_FOR_KINDS(QueuedServerOps, kPathIds);

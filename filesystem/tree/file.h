@@ -136,6 +136,7 @@ class File final : public FileOperation {
   // listing's error. What this drive is still deleting there is waited for, and doesn't count.
   AERROR ConfirmEmpty() override;
   AERROR AskIfEmpty() override;
+  void Undelete() override;
   // Before a program is told this file's time, by which it may decide to replace a colleague's
   // version. True when a listing has ended meanwhile, after which the name may be another node's.
   bool AwaitNews();
@@ -171,6 +172,7 @@ class File final : public FileOperation {
   std::shared_ptr<FileOperation> FindSiblingByName(const std::string& name) override;
   void RemoveSelf() override;
   void ServerIdChanged(const std::string& old_id, const std::string& new_id) override;
+  void Register();
   void Unregister();
 
   // file_folder.cpp

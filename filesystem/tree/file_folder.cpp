@@ -149,10 +149,17 @@ AERROR File::CreateDirectory(const std::string& name) {
   if (!connector) return AERROR::FAILED;
   if (GetFileWithNoFetch(name)) return AERROR::ALREADY_EXISTS;
   const std::string id = BuildServerId();
+  // A folder that is still to be deleted may wait for an upload, and no program waits for that.
+  const std::function<void()> undelete =
+      PathOpChain::Instance().TakeBackFolderDelete(GetMountPoint(), JoinPath(id, name));
   // A file of this name may still be on its way off the server.
   std::optional<PathOpTicket> ticket;
   ticket.emplace(GetMountPoint(), JoinPath(id, name), UploadDrainBudgetMs());
   if (!ticket->ready() || !FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
+  if (undelete) {
+    undelete();
+    return AERROR::SUCCESS;
+  }
   _FS_FILE_V2 item;
   item.name = name;
   item.attr = kAttrFolder | kAttrNoLongPause;
@@ -216,6 +223,18 @@ AERROR File::CreateDirectory(const std::string& name) {
   folder->NoteOwnChange();
   folder->NotifyAppeared();
   return AERROR::SUCCESS;
+}
+
+void File::Undelete() {
+  const std::shared_ptr<File> folder = GetParent();
+  if (!folder) return;
+  leftovers().UnmarkUnlinked();
+  SetState(FILE_STATE::NORMAL);
+  folder->children().Put(NameKey(SnapshotFilename()), Self());
+  Register();
+  listing().MarkNewAndEmpty();
+  NoteOwnChange();
+  NotifyAppeared();
 }
 
 AERROR File::ConfirmEmpty() {

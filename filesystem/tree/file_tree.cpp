@@ -17,10 +17,7 @@ std::shared_ptr<File> File::CreateFile(const std::shared_ptr<IProtocol_V2>& conn
   auto node = std::make_shared<File>(Passkey(), connector, file_system, config, item, folder);
   if (folder) node->EditData([id = folder->SnapshotId()](_FS_FILE_EXT& data) { data.parent = id; });
   node->FoldRecord();
-  // Only a root can have the empty id.
-  if (node->server().sends_notices && (!folder || node->HasServerId())) {
-    node_registry::Add(node->SnapshotId(), node, node.get());
-  }
+  if (!folder || node->HasServerId()) node->Register();  // Only a root can have the empty id.
   return node;
 }
 
@@ -131,6 +128,10 @@ void File::ServerIdChanged(const std::string& old_id, const std::string& new_id)
   if (!new_id.empty() && GetState() != FILE_STATE::DELETE_PENDING) {
     node_registry::Add(new_id, Self(), this);
   }
+}
+
+void File::Register() {
+  if (server().sends_notices) node_registry::Add(SnapshotId(), Self(), this);
 }
 
 void File::Unregister() {
