@@ -125,8 +125,10 @@ bool SFTP::resolve_link(const ListedItem& link, _FS_FILE_V2& record) {
   } else {
     // The listing's time is the link's own, which no save moves.
     opened = Run({.path = ItemPath(record.id), .want_time = true});
-    record.size = opened->size.value_or(0);
     if (opened->time) SetTimes(record, *opened->time);
+    // None is told of an empty file, nor when the connection has broken since the time was told.
+    if (opened->ok() && !opened->size) opened = ProbeAsFile(record.id);
+    record.size = opened->size.value_or(0);
   }
   TS_LOG(DEBUG, kLogProtocol, "SFTP-LINK id=[%s] list=%d open=%d kind=%s size=%lld (tessara3#1353)",
          record.id.c_str(), listed.code, opened ? opened->code : -1, LinkKind(opened), record.size);

@@ -165,10 +165,10 @@ class FileOperation : public FileUpload {
   virtual AERROR AskIfEmpty() = 0;
   // It was deleted here, and the server has not heard of it: it is as if made anew.
   virtual void Undelete() = 0;
-  // While it, or one above, is to move: calls `go_on` after that, with the place that the move
-  // gives to the `path` in it. Else false.
-  virtual bool FollowFolderMove(const std::string& path,
-                                std::function<void(const PathOpChain::Entry& place)> go_on) = 0;
+  // The same guard for the item of that name in the folder. When that is to move before the guard
+  // lets the delete go, this goes on at the new place.
+  virtual DeleteGuard FollowingThisFolder(DeleteGuard guard, const _FS_FILE_V2& item,
+                                          const std::string& name) = 0;
 
  private:
   static std::shared_ptr<FileOperation> Of(std::shared_ptr<FileUpload> node) {
@@ -314,9 +314,6 @@ class FileOperation : public FileUpload {
   // The file that has the name which this one had before it stepped aside; null if none has.
   std::shared_ptr<FileOperation> DocumentOfBackup();
   DeleteGuard GuardForBackup();
-  // Of the item of that name in this folder.
-  DeleteGuard FollowingThisFolder(DeleteGuard guard, const _FS_FILE_V2& item,
-                                  const std::string& name);
 
   // file_upload_control.cpp
   void DiscardLocalContent(const char* from);

@@ -300,28 +300,6 @@ DeleteGuard FileOperation::GuardForBackup() {
   return BackupGuard(document, BuildServerId());
 }
 
-// The move of a folder holds the uploads below it back until its end, and so can't wait for a
-// delete that waits for one. That goes on after it, at the new place.
-DeleteGuard FileOperation::FollowingThisFolder(DeleteGuard guard, const _FS_FILE_V2& item,
-                                               const std::string& name) {
-  return [weak = weak_from_this(), guard = std::move(guard), item, name](GuardQuestion question) {
-    const GuardAnswer answer = guard(question);
-    const std::shared_ptr<FileOperation> folder = Of(weak.lock());
-    if (answer != GuardAnswer::kNotYet || !question.folder_wanted || !folder) return answer;
-    const auto go_on = [self = folder.get(), guard, item, name](const PathOpChain::Entry& place) {
-      const std::shared_ptr<IProtocol_V2> protocol = self->GetProtocol();
-      if (!protocol) return;
-      _FS_FILE_V2 moved = item;
-      moved.id = JoinPath(self->BuildServerId(), name);
-      PathOpChain::Instance().QueueDelete(self->GetMountPoint(), moved.id, protocol, moved,
-                                          self->FollowingThisFolder(guard, item, name),
-                                          self->ReportOfLateRefusal(item.name), "", place);
-    };
-    const std::string path = JoinPath(folder->BuildServerId(), name);
-    return folder->FollowFolderMove(path, go_on) ? GuardAnswer::kHandedOn : answer;
-  };
-}
-
 void FileOperation::DeleteOldCopy(const UnlinkedPutTarget& copy) {
   const std::shared_ptr<FileOperation> folder = Of(copy.folder.lock());
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();

@@ -107,16 +107,18 @@ void PathOpChain::QueueFolderDelete(const std::string& scope, const std::string&
   Enqueue(entry, scope, path, name_path);
 }
 
-std::function<void()> PathOpChain::TakeBackFolderDelete(const std::string& scope,
-                                                        const std::string& name_path) {
+void PathOpChain::TakeBackFolderDelete(const std::string& scope, const std::string& name_path) {
   const std::string key = MakeKey(scope, name_path);
   std::unique_lock lock(mutex_);
   const Entry entry = TailLocked(key);
-  if (!entry || !entry->undelete || !entry->TakeOutcome(AERROR::SUCCESS)) return {};
-  std::function<void()> undelete = std::exchange(entry->undelete, nullptr);
+  if (!entry || !entry->undelete || entry->item.name != get_file_name(name_path) ||
+      !entry->TakeOutcome(AERROR::SUCCESS)) {
+    return;
+  }
+  const std::function<void()> undelete = std::exchange(entry->undelete, nullptr);
   lock.unlock();
+  undelete();
   AskGuardsAgain();  // It leaves its place.
-  return undelete;
 }
 
 GuardQuestion PathOpChain::QuestionFor(const PendingPathOp& entry) {

@@ -48,9 +48,8 @@ class PathOpChain {
                          std::function<AERROR()> check_empty, FailureReport on_failure,
                          const std::string& name_path, std::function<void()> undelete);
   // For who makes a folder of that name: when the former one only waits for what is below it, its
-  // delete is dropped, and this answers what is to be called to have it back. Else it is empty.
-  std::function<void()> TakeBackFolderDelete(const std::string& scope,
-                                             const std::string& name_path);
+  // delete is dropped, and `undelete` called.
+  void TakeBackFolderDelete(const std::string& scope, const std::string& name_path);
   // Something has happened that a guard may be waiting for. They are also asked five times a
   // second.
   void AskGuardsAgain();
@@ -110,7 +109,7 @@ class PathOpChain {
   // Until nothing is pending strictly below the folder.
   bool WaitUnder(const std::string& scope, const std::string& folder, unsigned long long max_ms);
   // The same before the folder moves to `target`. What only reads there, or writes for a file that
-  // has gone, gives way after the grace.
+  // has gone, gives way, at the latest after the grace.
   bool ClearUnder(const std::string& scope, const std::string& folder, const std::string& target,
                   unsigned long long grace_ms, unsigned long long max_ms);
   // For a delete that has given way. It is pending from now on where the folder takes the path, so

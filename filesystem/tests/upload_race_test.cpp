@@ -817,6 +817,27 @@ TEST_P(PathIds, AFolderIsMadeAnewWhileAFileThatHasLeftItIsStillOpen) {
   ExpectEverywhere({{"to/", ""}, {"to/other", "x"}, {"to/doc", "new"}});
 }
 
+// That folder's delete waits for the upload of what has left it, which the rename would hold back.
+TEST_P(PathIds, AFolderTakesTheNameOfADeletedOneWhoseFileIsOnItsWay) {
+  UploadWaitBudget::SetGraceForTest(30);
+  server->Put("new/other", "x");
+  Mount({.ini = "upload_drain_timeout=3000"});
+  Sh("mkdir old");
+  const auto first = server->HoldAnswer(Op::kUpload, "old/film", 1, /*hangs=*/false);
+  WriteFile(drive / "old/film", Document(1));
+  ASSERT_TRUE(first->WaitForArrival());
+  const auto second = server->Hold(Op::kUpload, "new/film", 1);
+  EXPECT_EQ(Rename("old/film", "new/film"), 0);
+  first->Open();
+  ASSERT_TRUE(Has(kFeaturePathIds) || second->WaitForArrival());
+  Sh("rmdir old");
+  auto moved = std::async(std::launch::async, [&] { return Rename("new", "old"); });
+  moved.wait_for(std::chrono::milliseconds(300));
+  second->Open();
+  EXPECT_EQ(moved.get(), 0);
+  ExpectEverywhere({{"old/", ""}, {"old/other", "x"}, {"old/film", Document(1)}});
+}
+
 // Where ids are paths, deletes and renames reach the server after they have returned.
 using QueuedServerOps = UploadTest;
 INSTANTIATE_FOR_KINDS(QueuedServerOps, kPathIds);

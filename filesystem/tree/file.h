@@ -198,8 +198,10 @@ class File final : public FileOperation {
   // file_upload_hooks.cpp
   bool TakeOverPut(const UnlinkedPutTarget& former) override;
   void PostponeLeftoverDelete(UnlinkedPutTarget target);
+  DeleteGuard FollowingThisFolder(DeleteGuard guard, const _FS_FILE_V2& item,
+                                  const std::string& name) override;
   bool FollowFolderMove(const std::string& path,
-                        std::function<void(const PathOpChain::Entry& place)> go_on) override;
+                        std::function<void(const PathOpChain::Entry& place)> go_on);
   void WatchForLateWrites() override;
 
   const std::shared_ptr<TreeContext> tree_;

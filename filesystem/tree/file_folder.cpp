@@ -150,16 +150,12 @@ AERROR File::CreateDirectory(const std::string& name) {
   if (GetFileWithNoFetch(name)) return AERROR::ALREADY_EXISTS;
   const std::string id = BuildServerId();
   // A folder that is still to be deleted may wait for an upload, and no program waits for that.
-  const std::function<void()> undelete =
-      PathOpChain::Instance().TakeBackFolderDelete(GetMountPoint(), JoinPath(id, name));
+  PathOpChain::Instance().TakeBackFolderDelete(GetMountPoint(), JoinPath(id, name));
+  if (GetFileWithNoFetch(name)) return AERROR::SUCCESS;
   // A file of this name may still be on its way off the server.
   std::optional<PathOpTicket> ticket;
   ticket.emplace(GetMountPoint(), JoinPath(id, name), UploadDrainBudgetMs());
   if (!ticket->ready() || !FolderRequest::BeginSending()) return AERROR::TIMEDOUT;
-  if (undelete) {
-    undelete();
-    return AERROR::SUCCESS;
-  }
   _FS_FILE_V2 item;
   item.name = name;
   item.attr = kAttrFolder | kAttrNoLongPause;
@@ -232,7 +228,7 @@ void File::Undelete() {
   SetState(FILE_STATE::NORMAL);
   folder->children().Put(NameKey(SnapshotFilename()), Self());
   Register();
-  listing().MarkNewAndEmpty();
+  listing().Forget();  // Somebody else may have used it.
   NoteOwnChange();
   NotifyAppeared();
 }

@@ -191,6 +191,33 @@ void File::PostponeLeftoverDelete(UnlinkedPutTarget target) {
   QueueDeleteForUnlinkedUpload(target);
 }
 
+// The move of a folder holds the uploads below it back until its end, and so can't wait for a
+// delete that waits for one.
+DeleteGuard File::FollowingThisFolder(DeleteGuard guard, const _FS_FILE_V2& item,
+                                      const std::string& name) {
+  return [weak = std::weak_ptr(Self()), guard = std::move(guard), item,
+          name](GuardQuestion question) {
+    const GuardAnswer answer = guard(question);
+    const std::shared_ptr<File> folder = weak.lock();
+    if (answer != GuardAnswer::kNotYet || !question.folder_wanted || !folder) return answer;
+    if (folder->IsUnlinked()) return GuardAnswer::kKeep;  // It is told no new place.
+    const auto go_on = [self = folder.get(), guard, item, name](const PathOpChain::Entry& place) {
+      const std::shared_ptr<IProtocol_V2> protocol = self->GetProtocol();
+      // The next file of the name goes up over it.
+      if (!protocol || self->GetFileWithNoFetch(unicodeNFC(name))) return;
+      _FS_FILE_V2 moved = item;
+      moved.id = JoinPath(self->BuildServerId(), name);
+      PathOpChain::Instance().QueueDelete(self->GetMountPoint(), moved.id, protocol, moved,
+                                          self->FollowingThisFolder(guard, item, name),
+                                          self->ReportOfLateRefusal(item.name), "", place);
+    };
+    const std::string path = JoinPath(folder->BuildServerId(), name);
+    return folder->FollowFolderMove(path, go_on) ? GuardAnswer::kHandedOn : answer;
+  };
+}
+
+// While it, or one above, is to move: calls `go_on` after that, with the place that the move gives
+// to the path in it. Else false.
 bool File::FollowFolderMove(const std::string& path,
                             std::function<void(const PathOpChain::Entry& place)> go_on) {
   const auto is_held = [weak = std::weak_ptr(Self())] {

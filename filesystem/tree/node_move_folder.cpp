@@ -7,6 +7,7 @@
 #include "common/protocol_call.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/serverops/path_op_ticket.h"
 #include "filesystem/serverops/server_clock.h"
 #include "filesystem/tree/node_move.h"
 #include "filesystem/uploads/upload_hold.h"
@@ -28,6 +29,10 @@ AERROR NodeMove::RenameFolder() {
     if (!shown_.Is(replaced_)) return Refuse(*node_, ResultFor(Whose::kOthersName, &why), why);
     if (const AERROR result = replaced_->ConfirmEmpty()) return result;
   }
+  // What still stands in line there may wait for an upload, which this would hold back.
+  if (server_.ids_are_paths && !replaced_ &&
+      !PathOpTicket(mount_point_, TargetPath(), node_->UploadDrainBudgetMs()).ready())
+    return AERROR::TIMEDOUT;
   const std::string old_id = node_->BuildServerId();
   const std::string path = node_->BuildPath('/');
   std::vector<UploadRow> rows;
