@@ -12,8 +12,7 @@ Pressable {
 
     objectName: "browse.chip"
     text: hasDrive ? vm.drive.name : l10n.browseSelectDrive
-    leftPadding: hasDrive !== mirrored ? 6 : 12
-    rightPadding: mirrored && !hasDrive ? 12 : 6
+    horizontalPadding: 6
     onClicked: menu.visible ? menu.close() : menu.open()
 
     background: Rectangle {
@@ -29,6 +28,7 @@ Pressable {
         ProviderAvatar { visible: chip.hasDrive; avatar: chip.vm.drive.avatar; size: 24 }
         TsText {
             Layout.fillWidth: true
+            Layout.leftMargin: chip.hasDrive ? 0 : 6
             text: chip.text
             font.weight: Font.DemiBold
             color: chip.hasDrive ? theme.textPrimary : theme.textMuted
