@@ -26,7 +26,7 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
 constexpr int kPortsPerServer = 5;
-constexpr int kPortBlocks = (kLastPort + 1 - kFirstPort) / kPortsPerServer;
+constexpr int kPortBlocks = (kLastProgramPort + 1 - kFirstProgramPort) / kPortsPerServer;
 // Only ends the wait for one that hangs: on a busy machine Swift needs a minute to start.
 constexpr auto kStartLimit = 180s;
 
@@ -83,7 +83,7 @@ int CountListening(int first, int count) {
 int TakeFreePorts() {
   static std::atomic<int> next_block{getpid()};
   for (int tries = 0; tries < kPortBlocks; ++tries) {
-    const int port = kFirstPort + next_block++ % kPortBlocks * kPortsPerServer;
+    const int port = kFirstProgramPort + next_block++ % kPortBlocks * kPortsPerServer;
     if (CountListening(port, kPortsPerServer) == 0) return port;
   }
   throw std::runtime_error("no free port for a test server");

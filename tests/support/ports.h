@@ -4,6 +4,9 @@
 
 namespace test {
 
-inline constexpr int kFirstPort = 10000, kLastPort = 22999;
+inline constexpr int kFirstPort = 15000, kLastPort = 22999;
+// Apart, as some of the programs in tests/servers/ run as a user of their own: he would be
+// distrusted at a port that a test's own server has had.
+inline constexpr int kFirstProgramPort = 10000, kLastProgramPort = kFirstPort - 1;
 
 }  // namespace test
