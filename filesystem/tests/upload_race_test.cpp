@@ -817,25 +817,43 @@ TEST_P(PathIds, AFolderIsMadeAnewWhileAFileThatHasLeftItIsStillOpen) {
   ExpectEverywhere({{"to/", ""}, {"to/other", "x"}, {"to/doc", "new"}});
 }
 
-// That folder's delete waits for the upload of what has left it, which the rename would hold back.
-TEST_P(PathIds, AFolderTakesTheNameOfADeletedOneWhoseFileIsOnItsWay) {
+// What is still to be deleted there waits for the upload of what has left it, which the rename
+// would hold back.
+TEST_P(PathIds, AFolderTakesTheNameOfOneWhoseFileIsOnItsWay) {
   UploadWaitBudget::SetGraceForTest(30);
-  server->Put("new/other", "x");
+  for (const bool is_deleted : {true, false}) {
+    SCOPED_TRACE(is_deleted);
+    server->Put("new/other", "x");
+    Mount({.ini = "upload_drain_timeout=3000"});
+    Sh("mkdir old");
+    const auto first = server->HoldAnswer(Op::kUpload, "old/film", 1, /*hangs=*/false);
+    WriteFile(drive / "old/film", Document(1));
+    ASSERT_TRUE(first->WaitForArrival());
+    const auto second = server->Hold(Op::kUpload, "new/film", 1);
+    EXPECT_EQ(Rename("old/film", "new/film"), 0);
+    first->Open();
+    ASSERT_TRUE(Has(kFeaturePathIds) || second->WaitForArrival());
+    if (is_deleted) Sh("rmdir old");
+    auto moved = std::async(std::launch::async, [&] { return Rename("new", "old"); });
+    moved.wait_for(std::chrono::milliseconds(300));
+    second->Open();
+    EXPECT_EQ(moved.get(), 0);
+    ExpectEverywhere({{"old/", ""}, {"old/other", "x"}, {"old/film", Document(1)}});
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+    server->Clear();
+  }
+}
+
+TEST_P(PathIds, AFolderTakesTheNameOfAFileThatIsDeletedWhileItGoesUp) {
+  UploadWaitBudget::SetGraceForTest(30);
+  server->SetWritesInPlace(true);
+  server->Put("film", "old");
+  server->Put("dir/other", "x");
   Mount({.ini = "upload_drain_timeout=3000"});
-  Sh("mkdir old");
-  const auto first = server->HoldAnswer(Op::kUpload, "old/film", 1, /*hangs=*/false);
-  WriteFile(drive / "old/film", Document(1));
-  ASSERT_TRUE(first->WaitForArrival());
-  const auto second = server->Hold(Op::kUpload, "new/film", 1);
-  EXPECT_EQ(Rename("old/film", "new/film"), 0);
-  first->Open();
-  ASSERT_TRUE(Has(kFeaturePathIds) || second->WaitForArrival());
-  Sh("rmdir old");
-  auto moved = std::async(std::launch::async, [&] { return Rename("new", "old"); });
-  moved.wait_for(std::chrono::milliseconds(300));
-  second->Open();
-  EXPECT_EQ(moved.get(), 0);
-  ExpectEverywhere({{"old/", ""}, {"old/other", "x"}, {"old/film", Document(1)}});
+  const auto gate = WriteAndHold("film", Document(1));
+  EXPECT_EQ(Unlink("film"), 0);
+  EXPECT_EQ(Rename("dir", "film"), 0);
+  ExpectEverywhere({{"film/", ""}, {"film/other", "x"}});
 }
 
 // Where ids are paths, deletes and renames reach the server after they have returned.

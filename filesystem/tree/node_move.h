@@ -96,6 +96,7 @@ class NodeMove {
 
   // node_move_folder.cpp
   AERROR RenameFolder();
+  bool AwaitFreeTarget();
   std::vector<UploadRow> EndUploadsBelow();
   bool AwaitAllBelow(const std::string& id);
   AERROR MoveDrainedFolder();

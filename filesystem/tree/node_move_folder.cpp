@@ -29,10 +29,7 @@ AERROR NodeMove::RenameFolder() {
     if (!shown_.Is(replaced_)) return Refuse(*node_, ResultFor(Whose::kOthersName, &why), why);
     if (const AERROR result = replaced_->ConfirmEmpty()) return result;
   }
-  // What still stands in line there may wait for an upload, which this would hold back.
-  if (server_.ids_are_paths && !replaced_ &&
-      !PathOpTicket(mount_point_, TargetPath(), node_->UploadDrainBudgetMs()).ready())
-    return AERROR::TIMEDOUT;
+  if (!AwaitFreeTarget()) return AERROR::TIMEDOUT;
   const std::string old_id = node_->BuildServerId();
   const std::string path = node_->BuildPath('/');
   std::vector<UploadRow> rows;
@@ -61,6 +58,14 @@ AERROR NodeMove::RenameFolder() {
     AwaitOldFolderGone(old_id);
   }
   return result;
+}
+
+// What is still to happen there may wait for an upload, which the rename holds back.
+bool NodeMove::AwaitFreeTarget() {
+  const unsigned long long budget = node_->UploadDrainBudgetMs();
+  if (!replaced_) return PathOpTicket(mount_point_, "", TargetPath(), budget).ready();
+  return !ReplacesServerItem() ||
+         PathOpChain::Instance().WaitUnder(mount_point_, replaced_->BuildServerId(), budget);
 }
 
 // A row for each file below that is on its way to the server or should be. Where ids are paths, its
