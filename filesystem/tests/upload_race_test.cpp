@@ -797,6 +797,32 @@ TEST_P(PathIds, AListingDoesNotBringBackWhatANewFileLeavesBehindAsItMoves) {
   ExpectEverywhere({{"sub/", ""}, {"sub/other", "x"}, {"sub/film", Document(1)}});
 }
 
+// The server stands still, so that the upload ends only after the rename.
+TEST_P(PathIds, AListingDoesNotBringBackThePartThatANewFileLeavesBehindAsItMoves) {
+  UploadWaitBudget::SetGraceForTest(30);
+  server->SetWritesInPlace(true);
+  server->Put("sub/other", "x");
+  Mount({.flags = MT_NETWORK_DRIVE | MT_NO_DELAYED_LISTING, .ini = "upload_cancel_timeout=300"});
+  const auto second = server->Hold(Op::kUpload, "sub/film", 1);
+  std::promise<void> arrived, wakes;
+  std::atomic<bool> is_first = true;
+  server->OnCall(Op::kUpload, [&](const Call&) {
+    if (!is_first.exchange(false)) return AERROR::SUCCESS;
+    arrived.set_value();
+    wakes.get_future().wait();
+    return AERROR::FILE_WRITE_FAILED;
+  });
+  WriteFile(drive / "film", Document(1));
+  arrived.get_future().wait();
+  EXPECT_EQ(Rename("film", "sub/film"), 0);
+  wakes.set_value();
+  ASSERT_TRUE(Has(kFeaturePathIds) || second->WaitForArrival());
+  platform::AdvanceClockForTest(std::chrono::seconds(6));
+  EXPECT_THAT(Names(drive.path()), ElementsAre("sub"));
+  second->Open();
+  ExpectEverywhere({{"sub/", ""}, {"sub/other", "x"}, {"sub/film", Document(1)}});
+}
+
 // Its delete waits for that of the backup, and this one for the document.
 TEST_P(PathIds, AFolderIsMadeAnewWhileAFileThatHasLeftItIsStillOpen) {
   UploadWaitBudget::SetGraceForTest(30);

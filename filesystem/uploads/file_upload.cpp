@@ -120,22 +120,29 @@ void FileUpload::RunUploadJob(const _ASYNCJOB& job) {
   } else {
     leftovers().SettlePut(transfer, transfer.item, result);
   }
+  // What it has left there may have been unknown until now, also to the rename.
+  if (result != AERROR::SUCCESS && !IsUnlinked() && !HasDeferredMove() && !HasNameOf(transfer))
+    leftovers().AbandonFailedPut();
   if (result != AERROR::SUCCESS && jobs().GivesWay()) SendAfterChange(transfer);
   ReportTransferEnd(transfer, UPLOAD_TYPE::kAsync, result);
   if (transfer.awaits_server) AwaitServer();
   observer().OnEnd(job.seq, result);
 }
 
+// Whether the file still has it, perhaps in other capitals.
+bool FileUpload::HasNameOf(const Transfer& transfer) {
+  return transfer.folder.lock() == GetParentNode() &&
+         NameKey(transfer.snapshot.name) == NameKey(SnapshotFilename());
+}
+
 // It was ended for a change, which waits for this and drops what is queued here.
 void FileUpload::SendAfterChange(Transfer& transfer) {
   if (IsUnlinked()) return;
   transfer.superseded = true;
-  const bool changes_capitals = transfer.folder.lock() == GetParentNode() &&
-                                NameKey(transfer.snapshot.name) == NameKey(SnapshotFilename());
   // The move would put a part of a new file there, perhaps over a whole one. But only it frees a
   // name that differs in capitals.
   const bool may_move_part =
-      transfer.snapshot.id.empty() && server().ids_are_paths && !changes_capitals;
+      transfer.snapshot.id.empty() && server().ids_are_paths && !HasNameOf(transfer);
   if (HasDeferredMove() && may_move_part && SendUnderNewName()) return;
   if (jobs().HasSentFormerContent() && HasProgramWriter()) return;  // Whose close sees to it.
   RequeuePendingUpload();

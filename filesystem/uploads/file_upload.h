@@ -167,6 +167,7 @@ class FileUpload : public FileCache,
   void RunJob(const Job& job);
   void RunUploadJob(const _ASYNCJOB& job);
   AERROR SendWithRetries(Transfer& transfer);
+  bool HasNameOf(const Transfer& transfer);
   void SendAfterChange(Transfer& transfer);
   bool IsDriveGoingAway();
   void AwaitServer();
